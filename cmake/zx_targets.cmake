@@ -1,0 +1,39 @@
+# zx_qt(target...)
+# Code that uses Qt's widgets: links them and shares one precompiled header of them.
+function(zx_qt)
+    if(NOT TARGET zx_qt_headers)
+        file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/qt_headers.cpp CONTENT "")
+        add_library(zx_qt_headers OBJECT ${CMAKE_BINARY_DIR}/qt_headers.cpp)
+        set_target_properties(zx_qt_headers PROPERTIES AUTOMOC OFF AUTORCC OFF)
+        target_link_libraries(zx_qt_headers PRIVATE zx_flags Qt5::Widgets)
+        target_precompile_headers(zx_qt_headers PRIVATE <QtWidgets>)
+    endif()
+    foreach(target IN LISTS ARGN)
+        target_link_libraries(${target} PUBLIC Qt5::Widgets)
+        target_precompile_headers(${target} REUSE_FROM zx_qt_headers)
+    endforeach()
+endfunction()
+
+# zx_tests(library test...)
+# Each test is tests/<test>.cpp with a Qt Test class in it, and runs headless in a home of its own.
+function(zx_tests library)
+    if(NOT BUILD_TESTING)
+        return()
+    endif()
+    foreach(test IN LISTS ARGN)
+        add_executable(${test} tests/${test}.cpp)
+        set_target_properties(${test} PROPERTIES
+            RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests
+        )
+        target_link_libraries(${test} PRIVATE ${library} Qt5::Test)
+        zx_qt(${test})
+        set(home ${CMAKE_BINARY_DIR}/tests/home/${test})
+        file(MAKE_DIRECTORY ${home})
+        add_test(NAME ${test} COMMAND ${test})
+        set_tests_properties(${test} PROPERTIES
+            TIMEOUT 300
+            ENVIRONMENT "QT_QPA_PLATFORM=offscreen;HOME=${home};XDG_CONFIG_HOME=${home}/config;\
+XDG_DATA_HOME=${home}/data;XDG_CACHE_HOME=${home}/cache"
+        )
+    endforeach()
+endfunction()
