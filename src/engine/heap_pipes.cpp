@@ -1,0 +1,1 @@
+#include "engine/heap_pipes.h"

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "engine/pipe_kind.h"
+
+// The object of each kind, defined beside the kind's rules.
+namespace midilib::kinds {
+
+// io_pipes.cpp
+const IPipe &input();
+const IPipe &output();
+// filter_pipes.cpp
+const IPipe &filterType();
+const IPipe &filterChannel();
+const IPipe &filterRangeNotes();
+const IPipe &filterRangeCC();
+const IPipe &filterRangeChannels();
+// dispatcher_pipes.cpp
+const IPipe &dispatcher();
+const IPipe &sustain();
+// remap_pipes.cpp
+const IPipe &noteRemap();
+const IPipe &channelRemap();
+const IPipe &ccRemap();
+// value_pipes.cpp
+const IPipe &transpose();
+const IPipe &velocityAmp();
+const IPipe &rescale();
+const IPipe &limiter();
+// transform_pipe.cpp
+const IPipe &transform();
+// harmony_pipes.cpp
+const IPipe &equalizer();
+const IPipe &harmonizer();
+// tempo_pipes.cpp
+const IPipe &tempoDivider();
+const IPipe &tempoDelay();
+const IPipe &clock();
+const IPipe &syncShift();
+// scale_pipes.cpp
+const IPipe &scaleRemap();
+const IPipe &noteToDegree();
+const IPipe &degreeToNote();
+// micro_scale_pipe.cpp
+const IPipe &microScale();
+// chance_pipes.cpp
+const IPipe &chance();
+const IPipe &randomizer();
+// delay_pipe.cpp
+const IPipe &delay();
+// note_length_pipe.cpp
+const IPipe &noteLength();
+// note_repeater_pipes.cpp
+const IPipe &noteRepeater();
+const IPipe &arpeggiator();
+// lfo_pipes.cpp
+const IPipe &lfoSource();
+const IPipe &lfoModifier();
+// cc_bank_pipe.cpp
+const IPipe &ccBank();
+// cc_pipes.cpp
+const IPipe &cc();
+const IPipe &ccRpn();
+const IPipe &ccNrpn();
+
+} // namespace midilib::kinds

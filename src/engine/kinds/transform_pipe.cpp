@@ -1,0 +1,11 @@
+#include "engine/kinds/kinds.h"
+
+namespace midilib::kinds {
+
+const IPipe &transform()
+{
+    static constexpr TablePipe pipe;
+    return pipe;
+}
+
+} // namespace midilib::kinds

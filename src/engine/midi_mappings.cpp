@@ -1,0 +1,1 @@
+#include "engine/midi_mappings.h"

@@ -1,0 +1,1 @@
+#include "engine/pipe_graph.h"
