@@ -1,3 +1,5 @@
+#include "engine/kinds/cc_bank_pipe.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -9,3 +11,10 @@ const IPipe &ccBank()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_cc_bank_pipe(bool)
+{
+    pipe_t pipe;
+    pipe[10] = kind::ccBank;
+    return pipe;
+}

@@ -1,3 +1,5 @@
+#include "engine/kinds/cc_pipes.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -21,3 +23,17 @@ const IPipe &ccNrpn()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_cc_pipe(bool)
+{
+    pipe_t pipe;
+    pipe[10] = kind::cc;
+    return pipe;
+}
+
+pipe_t make_cc_nrpn_pipe(bool, bool)
+{
+    pipe_t pipe;
+    pipe[10] = kind::ccRpn;
+    return pipe;
+}

@@ -1,3 +1,5 @@
+#include "engine/kinds/chance_pipes.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -15,3 +17,17 @@ const IPipe &randomizer()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_chance_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::chance;
+    return pipe;
+}
+
+pipe_t make_randomizer_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::randomizer;
+    return pipe;
+}

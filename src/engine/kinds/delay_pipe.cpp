@@ -1,3 +1,5 @@
+#include "engine/kinds/delay_pipe.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -9,3 +11,10 @@ const IPipe &delay()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_delay_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::delay;
+    return pipe;
+}

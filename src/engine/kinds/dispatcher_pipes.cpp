@@ -1,3 +1,5 @@
+#include "engine/kinds/dispatcher_pipes.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -15,3 +17,17 @@ const IPipe &sustain()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_dispatcher_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::dispatcher;
+    return pipe;
+}
+
+pipe_t make_sustain_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::sustain;
+    return pipe;
+}

@@ -1,3 +1,5 @@
+#include "engine/kinds/harmony_pipes.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -15,3 +17,17 @@ const IPipe &harmonizer()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_equalizer_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::equalizer;
+    return pipe;
+}
+
+pipe_t make_harmonizer_pipe(const std::array<std::int8_t, 8> &)
+{
+    pipe_t pipe;
+    pipe[10] = kind::harmonizer;
+    return pipe;
+}

@@ -1,3 +1,5 @@
+#include "engine/kinds/io_pipes.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -15,3 +17,17 @@ const IPipe &output()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_input_pipe(port_t)
+{
+    pipe_t pipe;
+    pipe[10] = kind::input;
+    return pipe;
+}
+
+pipe_t make_output_pipe(port_t)
+{
+    pipe_t pipe;
+    pipe[10] = kind::output;
+    return pipe;
+}

@@ -1,3 +1,5 @@
+#include "engine/kinds/lfo_pipes.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -15,3 +17,10 @@ const IPipe &lfoModifier()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_lfo_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::lfoSource;
+    return pipe;
+}

@@ -1,3 +1,5 @@
+#include "engine/kinds/note_length_pipe.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -9,3 +11,10 @@ const IPipe &noteLength()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_note_length_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::noteLength;
+    return pipe;
+}

@@ -1,3 +1,5 @@
+#include "engine/kinds/note_repeater_pipes.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -15,3 +17,17 @@ const IPipe &arpeggiator()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_note_repeater_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::noteRepeater;
+    return pipe;
+}
+
+pipe_t make_arpeggiator_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::arpeggiator;
+    return pipe;
+}

@@ -1,3 +1,5 @@
+#include "engine/kinds/scale_pipes.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -21,3 +23,24 @@ const IPipe &degreeToNote()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_scale_remap_pipe(int)
+{
+    pipe_t pipe;
+    pipe[10] = kind::scaleRemap;
+    return pipe;
+}
+
+pipe_t make_note_to_degree_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::noteTable;
+    return pipe;
+}
+
+pipe_t make_degree_to_note_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::noteTable;
+    return pipe;
+}

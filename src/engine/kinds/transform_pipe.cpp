@@ -1,3 +1,5 @@
+#include "engine/kinds/transform_pipe.h"
+
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -9,3 +11,10 @@ const IPipe &transform()
 }
 
 } // namespace midilib::kinds
+
+pipe_t make_transform_pipe()
+{
+    pipe_t pipe;
+    pipe[10] = kind::transform;
+    return pipe;
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "engine/pipe.h"
+
+pipe_t make_chance_pipe();
+pipe_t make_randomizer_pipe();

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "engine/pipe.h"
+
+pipe_t make_dispatcher_pipe();
+pipe_t make_sustain_pipe();

@@ -1,0 +1,1 @@
+#include "model/pipes/edit_values.h"

@@ -1,0 +1,16 @@
+#include "model/pipes/kinds/descriptors.h"
+#include "model/pipes/table_pipe.h"
+
+namespace descriptors {
+
+std::unique_ptr<IModelPipe> delay(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+std::unique_ptr<IModelPipe> noteLength(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+} // namespace descriptors

@@ -1,0 +1,26 @@
+#include "model/pipes/kinds/descriptors.h"
+#include "model/pipes/table_pipe.h"
+
+namespace descriptors {
+
+std::unique_ptr<IModelPipe> filterType(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+std::unique_ptr<IModelPipe> filterChannel(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+std::unique_ptr<IModelPipe> filterRange(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+std::unique_ptr<IModelPipe> filterRangeChannels(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+} // namespace descriptors

@@ -1,0 +1,26 @@
+#include "model/pipes/kinds/descriptors.h"
+#include "model/pipes/table_pipe.h"
+
+namespace descriptors {
+
+std::unique_ptr<IModelPipe> transpose(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+std::unique_ptr<IModelPipe> velocityAmp(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+std::unique_ptr<IModelPipe> rescale(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+std::unique_ptr<IModelPipe> limiter(const pipe_t &, const IPipeContext &context)
+{
+    return std::make_unique<BasePipe>(context);
+}
+
+} // namespace descriptors

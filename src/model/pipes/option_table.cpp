@@ -1,0 +1,1 @@
+#include "model/pipes/option_table.h"

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "model/pipes/edit_values.h"
+
+#include <optional>
+
+// Turns the stored number of a parameter into what people see and edit, and an edited value back.
+// Codecs are constants that many parameters share.
+class ParamCodec
+{
+public:
+    virtual QVariant editValue(std::uint32_t stored) const = 0;
+    virtual QVariant displayValue(std::uint32_t stored) const { return editValue(stored); }
+    // Empty when the value names nothing that can be stored.
+    virtual std::optional<std::uint32_t> stored(const QVariant &edited) const = 0;
+
+protected:
+    ~ParamCodec() = default;
+};
+
+class BoolCodec final : public ParamCodec
+{
+public:
+    QVariant editValue(std::uint32_t stored) const override;
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override;
+};
+
+// A number that is stored as it is, or less `offset` (channels are shown from 1).
+class IntegerCodec final : public ParamCodec
+{
+public:
+    constexpr IntegerCodec(int minimum, int maximum, int offset = 0)
+        : m_minimum(minimum), m_maximum(maximum), m_offset(offset)
+    {}
+    QVariant editValue(std::uint32_t stored) const override; // kept within the bounds
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override;
+
+private:
+    int m_minimum, m_maximum, m_offset;
+};
+
+// As IntegerCodec, shown with its sign: "+7", "-5", "+0".
+class SignedCodec final : public ParamCodec
+{
+public:
+    constexpr SignedCodec(int minimum, int maximum) : m_integer(minimum, maximum) {}
+    QVariant editValue(std::uint32_t stored) const override { return m_integer.editValue(stored); }
+    QVariant displayValue(std::uint32_t stored) const override;
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override
+    {
+        return m_integer.stored(edited);
+    }
+
+private:
+    IntegerCodec m_integer;
+};
+
+// A MIDI note, 0 to 127.
+class NoteCodec final : public ParamCodec
+{
+public:
+    QVariant editValue(std::uint32_t stored) const override;
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override;
+};
+
+class ChoiceCodec final : public ParamCodec
+{
+public:
+    constexpr explicit ChoiceCodec(const OptionTable &options) : m_options(options) {}
+    QVariant editValue(std::uint32_t stored) const override;
+    QVariant displayValue(std::uint32_t stored) const override; // the label
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override;
+
+private:
+    const OptionTable &m_options;
+};
+
+// A length in MIDI clocks, chosen among `ticks`.
+class DivisionCodec final : public ParamCodec
+{
+public:
+    constexpr explicit DivisionCodec(const std::span<const std::uint16_t> &ticks) : m_ticks(ticks)
+    {}
+    QVariant editValue(std::uint32_t stored) const override;
+    QVariant displayValue(std::uint32_t stored) const override;
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override;
+
+private:
+    const std::span<const std::uint16_t> &m_ticks;
+};
+
+// A button: nothing to store.
+class ButtonCodec final : public ParamCodec
+{
+public:
+    constexpr explicit ButtonCodec(const char *caption) : m_caption(caption) {}
+    QVariant editValue(std::uint32_t) const override { return {}; }
+    QVariant displayValue(std::uint32_t) const override;
+    std::optional<std::uint32_t> stored(const QVariant &) const override { return {}; }
+
+private:
+    const char *m_caption;
+};
+
+namespace codecs {
+
+inline constexpr BoolCodec yesNo;
+inline constexpr IntegerCodec sevenBits{0, 127}, channel{1, 16, 1};
+inline constexpr NoteCodec note;
+
+} // namespace codecs

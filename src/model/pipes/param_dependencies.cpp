@@ -1,0 +1,1 @@
+#include "model/pipes/param_dependencies.h"

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "engine/pipe.h"
+
+#include <functional>
+#include <utility>
+#include <vector>
+
+// Steps that need the user or a view; the properties pane does them.
+class IPipeModelActions
+{
+public:
+    virtual void editPortName(std::uint16_t port) = 0; // outputs from 16 on
+    virtual void resetPreview() = 0;
+
+protected:
+    ~IPipeModelActions() = default;
+};
+
+// What an edit does to a pipe.
+struct ParamUpdate {
+    using Change = std::pair<ParamIndex, std::uint32_t>;
+
+    ParamUpdate() = default; // no change
+    ParamUpdate(ParamIndex param, std::uint32_t value)
+        : changes{
+              {param, value}
+    }
+    {}
+
+    bool isNoChange() const { return changes.empty() || changes.front().first == -1; }
+
+    std::vector<Change> changes; // applied in order
+    bool live = false;           // of the running pipe: not an undo step
+    bool relayout = false;       // the list of parameters may differ afterwards
+    pipe_t pipe{}; // the record the edit started from; whoever applies the update sets it
+    std::function<void(IPipeModelActions &)> action; // first, when there is one
+};

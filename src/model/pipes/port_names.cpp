@@ -1,0 +1,1 @@
+#include "model/pipes/port_names.h"

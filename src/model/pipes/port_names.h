@@ -1,0 +1,18 @@
+#pragma once
+
+#include "model/i_pipe_name_provider.h"
+
+enum class PortKind { Midi, Usb, Virtual, None };
+constexpr int portCount = 16;
+
+PortKind portKind(int port);
+QString defaultPortName(int port); // "USB B"; empty for no port
+// The name that the user gave in the pattern of the port's kind, "USB LEAD", else the default name.
+QString portDisplayName(const IPipeNameProvider &names, port_t port, PortDir direction);
+
+// Knows the built-in names only: "FROM A", "TO B".
+class BasePipeNameProvider : public IPipeNameProvider
+{
+public:
+    QString portName(int *origin, PortDir direction, port_t port, int mode) const override;
+};

@@ -1,0 +1,115 @@
+#include "model/pipes/table_pipe.h"
+
+#include "engine/pipe_kind.h"
+#include "model/pipes/param_dependencies.h"
+
+namespace {
+
+constexpr ParamSpec bypass{0, "Bypass", "bypass", codecs::yesNo};
+
+} // namespace
+
+BasePipe::BasePipe(const IPipeContext &context, std::span<const ParamSpec> specs)
+    : m_context(context)
+{
+    addParams({&bypass, 1});
+    addParams(specs);
+}
+
+void BasePipe::addParams(std::span<const ParamSpec> specs)
+{
+    for (const ParamSpec &spec : specs) {
+        m_params.emplace_back(spec.param, spec.flags, *this);
+        m_specs.push_back(&spec);
+    }
+}
+
+void BasePipe::addParam(ParamIndex param, quint32 flags)
+{
+    m_params.emplace_back(param, flags, *this);
+    m_specs.push_back(nullptr);
+}
+
+const ParamSpec *BasePipe::spec(const IParam &param) const
+{
+    for (std::size_t i = 0; i < m_params.size(); ++i) {
+        if (m_params[i].getParamIndex() == param.getParamIndex())
+            return m_specs[i];
+    }
+    return nullptr;
+}
+
+PipeParamDependencies BasePipe::getParamDependencies(const pipe_t &pipe, const IParam &param) const
+{
+    return paramDependencies(pipe, param);
+}
+
+QStringList BasePipe::getActions(const pipe_t &) const { return {}; }
+
+ParamUpdate BasePipe::getAction(const pipe_t &, const QString &) const { return {}; }
+
+QString BasePipe::getName(const pipe_t &, const IParam &param) const
+{
+    const ParamSpec *const row = spec(param);
+    return row ? row->label : "";
+}
+
+QString BasePipe::getKey(const pipe_t &, const IParam &param) const
+{
+    const ParamSpec *const row = spec(param);
+    return row ? row->key : "";
+}
+
+QVariant BasePipe::getEditValue(const pipe_t &pipe, const IParam &param) const
+{
+    const ParamSpec *const row = spec(param);
+    return row ? codec(pipe, *row).editValue(pipe_get_param(pipe, row->param)) : QVariant();
+}
+
+QVariant BasePipe::getDisplayValue(const pipe_t &pipe, const IParam &param) const
+{
+    const ParamSpec *const row = spec(param);
+    return row ? codec(pipe, *row).displayValue(pipe_get_param(pipe, row->param)) : QVariant();
+}
+
+ParamUpdate BasePipe::getParamUpdate(const pipe_t &pipe, const IParam &param,
+                                     const QVariant &edited) const
+{
+    const ParamSpec *const row = spec(param);
+    const std::optional<std::uint32_t> stored =
+        row ? codec(pipe, *row).stored(edited) : std::nullopt;
+    if (!stored)
+        return {};
+    if (!row->alwaysChanges && *stored == pipe_get_param(pipe, row->param))
+        return {};
+    ParamUpdate update(row->param, *stored);
+    update.live = param.isLiveOnly();
+    return update;
+}
+
+const ParamCodec &BasePipe::codec(const pipe_t &, const ParamSpec &spec) const
+{
+    return spec.codec;
+}
+
+InvertablePipe::InvertablePipe(const IPipeContext &context, std::span<const ParamSpec> specs,
+                               ParamIndex firstItemParam, ParamIndex lastItemParam)
+    : BasePipe(context, specs), m_first(firstItemParam), m_last(lastItemParam)
+{}
+
+QStringList InvertablePipe::getActions(const pipe_t &) const
+{
+    return {"Enable All", "Disable All", "Invert"};
+}
+
+ParamUpdate InvertablePipe::getAction(const pipe_t &pipe, const QString &label) const
+{
+    if (!getActions(pipe).contains(label))
+        return {};
+    ParamUpdate update;
+    for (ParamIndex item = m_first; item <= m_last; ++item) {
+        const bool on = label == "Invert" ? !pipe_get_param(pipe, item) : label == "Enable All";
+        update.changes.emplace_back(item, on);
+    }
+    return update;
+}

@@ -1,0 +1,1 @@
+#include "model/pipes/value_texts.h"
