@@ -18,15 +18,16 @@ BasePipe::BasePipe(const IPipeContext &context, std::span<const ParamSpec> specs
 
 void BasePipe::addParams(std::span<const ParamSpec> specs)
 {
+    const IParamHandler &handler = *this;
     for (const ParamSpec &spec : specs) {
-        m_params.emplace_back(spec.param, spec.flags, *this);
+        m_params.emplace_back(spec.param, spec.flags, handler);
         m_specs.push_back(&spec);
     }
 }
 
 void BasePipe::addParam(ParamIndex param, quint32 flags)
 {
-    m_params.emplace_back(param, flags, *this);
+    m_params.emplace_back(param, flags, static_cast<const IParamHandler &>(*this));
     m_specs.push_back(nullptr);
 }
 
