@@ -2,21 +2,29 @@
 
 #include "engine/kinds/kinds.h"
 
-#include <algorithm>
-
 namespace midilib {
 
-const ParamRow *BasePipe::row(ParamIndex param) const
+std::optional<ParamRow> BasePipe::row(ParamIndex param) const
 {
-    const auto row = std::ranges::find(m_rows, param, &ParamRow::param);
-    return row == m_rows.end() ? nullptr : &*row;
+    for (const ParamRow &run : m_rows) {
+        const int place = param - run.param;
+        if (place < 0 || place >= run.count)
+            continue;
+        const int bit = run.field.bit + place * run.field.width;
+        return ParamRow{
+            param,
+            {run.field.byte + bit / 8, bit % 8, run.field.width, run.field.isSigned},
+            run.store
+        };
+    }
+    return {};
 }
 
 void BasePipe::setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const
 {
     if (param == 0)
         pipe_set_bypassed(*context.pipe, value != 0);
-    else if (const ParamRow *found = row(param))
+    else if (const auto found = row(param))
         found->field.write(*context.pipe, found->store(value));
 }
 
@@ -24,7 +32,7 @@ std::uint32_t BasePipe::getParam(const PipeContext &context, ParamIndex param) c
 {
     if (param == 0)
         return pipe_is_bypassed(*context.pipe);
-    const ParamRow *found = row(param);
+    const auto found = row(param);
     return found ? found->field.read(*context.pipe) : 0;
 }
 

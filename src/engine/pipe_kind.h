@@ -2,6 +2,7 @@
 
 #include "engine/field.h"
 
+#include <optional>
 #include <span>
 
 class MidiPipes;
@@ -39,11 +40,12 @@ template <std::uint32_t maximum>
 inline constexpr Rule atMost =
     [](std::uint32_t value) { return value < maximum ? value : maximum; };
 
-// What a parameter stores.
+// What a parameter stores, or a run of `count` parameters whose fields follow each other too.
 struct ParamRow {
     ParamIndex param;
     Field field;
     Rule store = same;
+    int count = 1;
 };
 
 // Answers bypass and the parameters of a table. A kind overrides only what its table cannot say.
@@ -59,7 +61,7 @@ protected:
     ~BasePipe() = default;
 
 private:
-    const ParamRow *row(ParamIndex param) const;
+    std::optional<ParamRow> row(ParamIndex param) const; // the one parameter of its run
 
     const std::span<const ParamRow> m_rows;
 };

@@ -7,6 +7,12 @@ namespace {
 
 constexpr ParamSpec bypass{0, "Bypass", "bypass", codecs::yesNo};
 
+QString numbered(const char *text, const ParamSpec &spec, const IParam &param)
+{
+    const int place = param.getParamIndex() - spec.param + 1;
+    return spec.count > 1 ? QString(text).replace("%1", QString::number(place)) : text;
+}
+
 } // namespace
 
 BasePipe::BasePipe(const IPipeContext &context, std::span<const ParamSpec> specs)
@@ -20,8 +26,10 @@ void BasePipe::addParams(std::span<const ParamSpec> specs)
 {
     const IParamHandler &handler = *this;
     for (const ParamSpec &spec : specs) {
-        m_params.emplace_back(spec.param, spec.flags, handler);
-        m_specs.push_back(&spec);
+        for (int i = 0; i < spec.count; ++i) {
+            m_params.emplace_back(spec.param + i, spec.flags, handler);
+            m_specs.push_back(&spec);
+        }
     }
 }
 
@@ -52,25 +60,27 @@ ParamUpdate BasePipe::getAction(const pipe_t &, const QString &) const { return 
 QString BasePipe::getName(const pipe_t &, const IParam &param) const
 {
     const ParamSpec *const row = spec(param);
-    return row ? row->label : "";
+    return row ? numbered(row->label, *row, param) : QString();
 }
 
 QString BasePipe::getKey(const pipe_t &, const IParam &param) const
 {
     const ParamSpec *const row = spec(param);
-    return row ? row->key : "";
+    return row ? numbered(row->key, *row, param) : QString();
 }
 
 QVariant BasePipe::getEditValue(const pipe_t &pipe, const IParam &param) const
 {
     const ParamSpec *const row = spec(param);
-    return row ? codec(pipe, *row).editValue(pipe_get_param(pipe, row->param)) : QVariant();
+    return row ? codec(pipe, *row).editValue(pipe_get_param(pipe, param.getParamIndex()))
+               : QVariant();
 }
 
 QVariant BasePipe::getDisplayValue(const pipe_t &pipe, const IParam &param) const
 {
     const ParamSpec *const row = spec(param);
-    return row ? codec(pipe, *row).displayValue(pipe_get_param(pipe, row->param)) : QVariant();
+    return row ? codec(pipe, *row).displayValue(pipe_get_param(pipe, param.getParamIndex()))
+               : QVariant();
 }
 
 ParamUpdate BasePipe::getParamUpdate(const pipe_t &pipe, const IParam &param,
@@ -81,9 +91,9 @@ ParamUpdate BasePipe::getParamUpdate(const pipe_t &pipe, const IParam &param,
         row ? codec(pipe, *row).stored(edited) : std::nullopt;
     if (!stored)
         return {};
-    if (!row->alwaysChanges && *stored == pipe_get_param(pipe, row->param))
+    if (!row->alwaysChanges && *stored == pipe_get_param(pipe, param.getParamIndex()))
         return {};
-    ParamUpdate update(row->param, *stored);
+    ParamUpdate update(param.getParamIndex(), *stored);
     update.live = param.isLiveOnly();
     return update;
 }

@@ -3,7 +3,8 @@
 #include "model/pipes/param_codec.h"
 #include "model/pipes/pipe_descriptor.h"
 
-// One parameter of a kind. Label and key may hold "%1"; the kind then fills it in.
+// One parameter of a kind, or a run of `count` that follow each other: in their labels and keys
+// "%1" is the place within the run, from 1. Any other "%1" is the kind's to fill in.
 struct ParamSpec {
     ParamIndex param;
     const char *label;
@@ -12,6 +13,7 @@ struct ParamSpec {
     quint32 flags = 0;
     // An edit counts even when the stored number stays the same.
     bool alwaysChanges = false;
+    int count = 1;
 };
 
 // The descriptor that most kinds need: a list of rows. A kind's class adds the exceptions alone.
