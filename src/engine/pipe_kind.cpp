@@ -11,11 +11,12 @@ std::optional<ParamRow> BasePipe::row(ParamIndex param) const
         if (place < 0 || place >= run.count)
             continue;
         const int bit = run.field.bit + place * run.field.width;
-        return ParamRow{
-            param,
-            {run.field.byte + bit / 8, bit % 8, run.field.width, run.field.isSigned},
-            run.store
-        };
+        ParamRow one = run;
+        one.param = param;
+        one.count = 1;
+        one.field.byte += bit / 8;
+        one.field.bit = bit % 8;
+        return one;
     }
     return {};
 }
@@ -33,7 +34,7 @@ std::uint32_t BasePipe::getParam(const PipeContext &context, ParamIndex param) c
     if (param == 0)
         return pipe_is_bypassed(*context.pipe);
     const auto found = row(param);
-    return found ? found->field.read(*context.pipe) : 0;
+    return found ? found->load(found->field.read(*context.pipe)) : 0;
 }
 
 namespace {
@@ -112,6 +113,15 @@ const IPipe *kindOf(const pipe_t &pipe)
 }
 
 } // namespace midilib
+
+pipe_t make_pipe(int kind, std::initializer_list<std::pair<ParamIndex, std::uint32_t>> params)
+{
+    pipe_t pipe;
+    pipe[10] = static_cast<std::uint8_t>(kind);
+    for (const auto &[param, value] : params)
+        midilib::kindOf(pipe)->setParam({.pipe = &pipe}, param, value);
+    return pipe;
+}
 
 std::uint32_t pipe_get_param(const pipe_t &pipe, ParamIndex param)
 {

@@ -2,8 +2,10 @@
 
 #include "engine/field.h"
 
+#include <initializer_list>
 #include <optional>
 #include <span>
+#include <utility>
 
 class MidiPipes;
 
@@ -30,15 +32,18 @@ protected:
     ~IPipe() = default;
 };
 
-// How a number changes on its way into a field.
+// How a number changes on its way into a field, or out of it.
 using Rule = std::uint32_t (*)(std::uint32_t);
 
 inline constexpr Rule same = [](std::uint32_t value) { return value; };
 inline constexpr Rule onOff = [](std::uint32_t value) -> std::uint32_t { return value != 0; };
+inline constexpr Rule inverted = [](std::uint32_t value) -> std::uint32_t { return value == 0; };
 inline constexpr Rule sevenBits = [](std::uint32_t value) { return value & 0x7F; };
 template <std::uint32_t maximum>
 inline constexpr Rule atMost =
     [](std::uint32_t value) { return value < maximum ? value : maximum; };
+template <std::uint32_t maximum>
+inline constexpr Rule zeroAbove = [](std::uint32_t value) { return value <= maximum ? value : 0; };
 
 // What a parameter stores, or a run of `count` parameters whose fields follow each other too.
 struct ParamRow {
@@ -46,6 +51,7 @@ struct ParamRow {
     Field field;
     Rule store = same;
     int count = 1;
+    Rule load = same;
 };
 
 // Answers bypass and the parameters of a table. A kind overrides only what its table cannot say.
@@ -77,6 +83,9 @@ public:
 const IPipe *kindOf(const pipe_t &pipe);
 
 } // namespace midilib
+
+// A record with these parameters; all else is zero.
+pipe_t make_pipe(int kind, std::initializer_list<std::pair<ParamIndex, std::uint32_t>> params);
 
 // Reads a parameter of a record that need not be stored anywhere.
 std::uint32_t pipe_get_param(const pipe_t &pipe, ParamIndex param);
