@@ -1,7 +1,17 @@
 #pragma once
 
+#include "engine/kinds/scales.h"
 #include "engine/pipe.h"
 
+// Pipes that look notes up in a table: kind 11, and kind 38 in its three modes.
 pipe_t make_scale_remap_pipe(int base);
 pipe_t make_note_to_degree_pipe();
 pipe_t make_degree_to_note_pipe();
+
+std::array<std::uint8_t, 16> note_table_get_entries(const pipe_t &pipe);
+int note_table_get_kind(const pipe_t &pipe); // a note_table::Kind, or 3 in a damaged record
+int note_table_get_degree_count(const pipe_t &pipe);
+// The built-in scale that the pipe holds; null for a table of its own.
+const scale_t *note_table_find_scale(const pipe_t &pipe);
+// A Degree to Note table of the natural minor scale, whose 6th and 7th can be raised.
+bool note_table_is_minor_scale(const pipe_t &pipe);
