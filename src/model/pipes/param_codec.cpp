@@ -1,1 +1,111 @@
 #include "model/pipes/param_codec.h"
+
+#include "model/pipes/value_texts.h"
+
+#include <algorithm>
+
+namespace {
+
+// The value, when the edit has this type.
+template <typename Value> std::optional<Value> edit(const QVariant &edited)
+{
+    if (edited.userType() != qMetaTypeId<Value>())
+        return {};
+    return edited.value<Value>();
+}
+
+// The selected one of `count` options.
+std::optional<std::uint32_t> selectedOption(const QVariant &edited, std::size_t count)
+{
+    const std::optional<ComboValue> choice = edit<ComboValue>(edited);
+    if (!choice || choice->value < 0 || static_cast<std::size_t>(choice->value) >= count)
+        return {};
+    return choice->value;
+}
+
+} // namespace
+
+QVariant BoolCodec::editValue(std::uint32_t stored) const
+{
+    return QVariant::fromValue(BoolValue{stored != 0});
+}
+
+std::optional<std::uint32_t> BoolCodec::stored(const QVariant &edited) const
+{
+    return editedBool(edited);
+}
+
+QVariant IntegerCodec::editValue(std::uint32_t stored) const
+{
+    const int value = static_cast<int>(stored) + m_offset;
+    return QVariant::fromValue(
+        IntegerValue(std::clamp(value, m_minimum, m_maximum), m_minimum, m_maximum));
+}
+
+std::optional<std::uint32_t> IntegerCodec::stored(const QVariant &edited) const
+{
+    const std::optional<IntegerValue> integer = edit<IntegerValue>(edited);
+    if (!integer)
+        return {};
+    return integer->value - m_offset;
+}
+
+QVariant SignedCodec::displayValue(std::uint32_t stored) const
+{
+    const int value = editValue(stored).value<IntegerValue>().value;
+    return (value < 0 ? "" : "+") + QString::number(value);
+}
+
+QVariant NoteCodec::editValue(std::uint32_t stored) const
+{
+    NoteValue note;
+    note.value = static_cast<int>(std::min(stored, 127u));
+    note.maximum = 127;
+    return QVariant::fromValue(note);
+}
+
+std::optional<std::uint32_t> NoteCodec::stored(const QVariant &edited) const
+{
+    const std::optional<NoteValue> note = edit<NoteValue>(edited);
+    if (!note)
+        return {};
+    return note->value;
+}
+
+QVariant ChoiceCodec::editValue(std::uint32_t stored) const
+{
+    return QVariant::fromValue(ComboValue(m_options, static_cast<int>(stored)));
+}
+
+QVariant ChoiceCodec::displayValue(std::uint32_t stored) const
+{
+    return optionLabel(m_options, stored);
+}
+
+std::optional<std::uint32_t> ChoiceCodec::stored(const QVariant &edited) const
+{
+    return selectedOption(edited, m_options.size());
+}
+
+QVariant DivisionCodec::editValue(std::uint32_t stored) const
+{
+    return QVariant::fromValue(timeDivisionChoice(m_ticks, static_cast<std::uint16_t>(stored)));
+}
+
+QVariant DivisionCodec::displayValue(std::uint32_t stored) const
+{
+    return timeDivisionLabel(static_cast<std::uint16_t>(stored));
+}
+
+std::optional<std::uint32_t> DivisionCodec::stored(const QVariant &edited) const
+{
+    const std::optional<std::uint32_t> option = selectedOption(edited, m_ticks.size());
+    if (!option)
+        return {};
+    return m_ticks[*option];
+}
+
+QVariant ButtonCodec::displayValue(std::uint32_t) const
+{
+    return QVariant::fromValue(ButtonValue{m_caption});
+}
