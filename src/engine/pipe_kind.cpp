@@ -24,8 +24,9 @@ std::optional<ParamRow> BasePipe::row(ParamIndex param) const
 void BasePipe::setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const
 {
     if (param == 0)
-        pipe_set_bypassed(*context.pipe, value != 0);
-    else if (const auto found = row(param))
+        return pipe_set_bypassed(*context.pipe, value != 0);
+    const auto found = row(param);
+    if (found && value >= found->lowest && value <= found->highest)
         found->field.write(*context.pipe, found->store(value));
 }
 

@@ -52,6 +52,7 @@ struct ParamRow {
     Rule store = same;
     int count = 1;
     Rule load = same;
+    std::uint32_t lowest = 0, highest = ~0u; // other values are ignored
 };
 
 // Answers bypass and the parameters of a table. A kind overrides only what its table cannot say.
