@@ -39,6 +39,9 @@ inline constexpr Rule same = [](std::uint32_t value) { return value; };
 inline constexpr Rule onOff = [](std::uint32_t value) -> std::uint32_t { return value != 0; };
 inline constexpr Rule inverted = [](std::uint32_t value) -> std::uint32_t { return value == 0; };
 inline constexpr Rule sevenBits = [](std::uint32_t value) { return value & 0x7F; };
+// For counts, which are stored from 0.
+inline constexpr Rule lessOne = [](std::uint32_t value) { return value ? value - 1 : 0; };
+inline constexpr Rule plusOne = [](std::uint32_t value) { return value + 1; };
 template <std::uint32_t maximum>
 inline constexpr Rule atMost =
     [](std::uint32_t value) { return value < maximum ? value : maximum; };
