@@ -72,6 +72,7 @@ public:
 
     void setStorage(std::span<pipe_t> slots, std::span<const pipe_id_t> heads = {});
     void setListener(IListener *listener) { m_listener = listener; }
+    void setCapacity(int slots); // at most what the storage holds
 
     int capacity() const { return static_cast<int>(m_slots.size()); } // slots, including slot 0
     int usedCount() const;                                            // including slot 0
@@ -82,7 +83,8 @@ public:
     Walk chain(pipe_id_t first) const; // a pipe and those behind it
     Walk portList(int list) const;     // ends at the first pipe that cannot be listed
 
-    void setPipe(pipe_id_t id, const pipe_t &record);
+    // Without notice for what the device reported itself; it must not come back to it.
+    void setPipe(pipe_id_t id, const pipe_t &record, bool notify = true);
     void setPortHead(int list, pipe_id_t head, bool notify = true);
     // Lets the pipe's kind store the value; side effects on routing are PipeGraph's.
     void setParam(pipe_id_t id, ParamIndex param, std::uint32_t value);
