@@ -82,17 +82,23 @@ bool note_table_is_minor_scale(const pipe_t &pipe)
 namespace midilib::kinds {
 namespace {
 
+constexpr Rule pitchClass = [](std::uint32_t value) { return (value & 0xFF) % 12; };
 // Becomes one of the two kinds of table that have a "Type" parameter.
 constexpr Rule lookupKind = [](std::uint32_t value) {
     return std::clamp<std::uint32_t>(value, note_table::noteToDegree, note_table::degreeToNote);
 };
+constexpr Rule degrees = [](std::uint32_t value) { return std::clamp(value, 1u, 15u) - 1; };
 
+// clang-format off
 constexpr ParamRow noteTableParams[] = {
-    {17, transposeCToBase, onOff     },
+    {16, base,             pitchClass, 1, pitchClass},
+    {17, transposeCToBase, onOff},
     {18, tableKind,        lookupKind},
-    {21, natural6th,       onOff     },
-    {22, natural7th,       onOff     },
+    {19, lastDegree,       degrees,    1, plusOne},
+    {21, natural6th,       onOff},
+    {22, natural7th,       onOff},
 };
+// clang-format on
 
 // Answers for the three kinds of table, which share their records.
 class NoteTablePipe final : public BasePipe
@@ -103,32 +109,20 @@ public:
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
         pipe_t &pipe = *context.pipe;
-        if (isHidden(pipe, param))
-            return;
         if (isEntry(param))
             entry(param - 1).write(pipe, std::min(value, 15u));
-        else if (param == 16)
-            base.write(pipe, (value & 0xFF) % 12);
-        else if (param == 19)
-            lastDegree.write(pipe, std::clamp(value, 1u, 15u) - 1);
         else if (param == 20 && value < builtin_scales.size())
             loadScale(pipe, builtin_scales[value]);
-        else
+        else if (!isHidden(pipe, param))
             BasePipe::setParam(context, param, value);
     }
 
     std::uint32_t getParam(const PipeContext &context, ParamIndex param) const override
     {
         const pipe_t &pipe = *context.pipe;
-        if (isHidden(pipe, param))
-            return 0;
         if (isEntry(param))
             return entry(param - 1).read(pipe);
-        if (param == 16)
-            return base.read(pipe) % 12;
-        if (param == 19)
-            return note_table_get_degree_count(pipe);
-        return BasePipe::getParam(context, param);
+        return isHidden(pipe, param) ? 0 : BasePipe::getParam(context, param);
     }
 
 private:
