@@ -1,0 +1,44 @@
+#include "base/settings.h"
+
+#include <QTest>
+#include <QUuid>
+
+namespace {
+
+constexpr Setting<int> zoom{"zoom", 100};
+constexpr Setting<bool> tooltips{"tooltips", true};
+const Setting<QByteArray> geometry{"insertpreviewwindow/geometry"};
+const Setting<QUuid> installation{"guid"};
+
+} // namespace
+
+class SettingsTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void keepsValues();
+};
+
+void SettingsTest::keepsValues()
+{
+    createSettings()->clear();
+    QCOMPARE(zoom.value(), 100);
+    QCOMPARE(tooltips.value(), true);
+    QCOMPARE(geometry.value(), QByteArray());
+
+    const QUuid id = QUuid::createUuid();
+    zoom.set(150);
+    tooltips.set(false);
+    geometry.set(QByteArray("\x01\0\xff", 3));
+    installation.set(id);
+    createSettings()->sync(); // what follows is read from the file's texts
+
+    QCOMPARE(zoom.value(), 150);
+    QCOMPARE(tooltips.value(), false);
+    QCOMPARE(geometry.value(), QByteArray("\x01\0\xff", 3));
+    QCOMPARE(installation.value(), id);
+}
+
+QTEST_GUILESS_MAIN(SettingsTest)
+#include "settings_test.moc"

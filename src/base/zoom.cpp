@@ -1,0 +1,40 @@
+#include "base/zoom.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <QWidget>
+
+#include <algorithm>
+
+namespace {
+
+constexpr double standardDpi = 96;
+
+int zoomPercent = 100;
+std::function<double()> dpiCallback;
+
+} // namespace
+
+void setEditorZoom(int percent)
+{
+    const bool isLevel =
+        std::find(std::begin(zoomLevels), std::end(zoomLevels), percent) != std::end(zoomLevels);
+    zoomPercent = isLevel ? percent : 100;
+}
+
+double logicalDpi(const QWidget *widget)
+{
+    if (widget)
+        return widget->logicalDpiX();
+    if (dpiCallback)
+        return dpiCallback();
+    const QScreen *screen = QGuiApplication::primaryScreen();
+    return screen ? screen->logicalDotsPerInch() : standardDpi;
+}
+
+void setDpiCallback(std::function<double()> callback) { dpiCallback = std::move(callback); }
+
+double zoomedDpi(const QWidget *widget)
+{
+    return logicalDpi(widget) / standardDpi * zoomPercent / 100;
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <functional>
+
+class QWidget;
+
+// How large things are drawn: the screen's resolution times the zoom that the user chose.
+
+inline constexpr int zoomLevels[] = {50, 75, 100, 125, 150, 175, 200}; // percent
+
+void setEditorZoom(int percent); // any other than a zoom level counts as 100
+// Without a widget: what the callback says, or the primary screen when there is none.
+double logicalDpi(const QWidget *widget = nullptr);
+void setDpiCallback(std::function<double()> callback);
+// The factor for lengths given in pixels; 1 at 96 DPI and 100 %.
+double zoomedDpi(const QWidget *widget = nullptr);
