@@ -1,0 +1,30 @@
+#pragma once
+
+#include "base/async_task.h"
+
+#include <deque>
+
+// Runs its tasks on the global thread pool, one at a time and in order.
+class AsyncTaskManager : public QObject
+{
+    Q_OBJECT
+
+public:
+    explicit AsyncTaskManager(QObject *parent = nullptr);
+    ~AsyncTaskManager() override;
+
+    // Whoever connects to the task's signal before this hears it before the task is deleted.
+    void enqueue(IAsyncTask *task);
+    // Handles events until every task is done.
+    void waitForIdle();
+    // Waits for all tasks, or drops those that have not started and waits for the running one.
+    void clear(bool wait);
+
+private:
+    void onTaskFinished(IAsyncTask *task);
+    void startNext();
+    void dropWaiting();
+
+    std::deque<IAsyncTask *> m_waiting;
+    IAsyncTask *m_running = nullptr;
+};
