@@ -1,5 +1,6 @@
 #include "model/pipes/value_texts.h"
 
+#include "engine/kinds/scale_pipes.h"
 #include "model/pipes/note_names.h"
 
 #include <algorithm>
@@ -161,4 +162,14 @@ std::vector<RangeValue::Range> maskToRangeList(std::uint16_t channels)
             ranges.push_back({channel, channel});
     }
     return ranges;
+}
+
+QString scaleName(const pipe_t &pipe)
+{
+    if (note_table_get_kind(pipe) > note_table::degreeToNote)
+        return {};
+    const scale_t *const scale = note_table_find_scale(pipe);
+    if (!scale)
+        return QStringLiteral("Custom");
+    return QString::fromLatin1(scale->name.data(), static_cast<int>(scale->name.size()));
 }
