@@ -6,18 +6,10 @@
 
 namespace {
 
-// The value, when the edit has this type.
-template <typename Value> std::optional<Value> edit(const QVariant &edited)
-{
-    if (edited.userType() != qMetaTypeId<Value>())
-        return {};
-    return edited.value<Value>();
-}
-
 // The selected one of `count` options.
 std::optional<std::uint32_t> selectedOption(const QVariant &edited, std::size_t count)
 {
-    const std::optional<ComboValue> choice = edit<ComboValue>(edited);
+    const std::optional<ComboValue> choice = editedAs<ComboValue>(edited);
     if (!choice || choice->value < 0 || static_cast<std::size_t>(choice->value) >= count)
         return {};
     return choice->value;
@@ -44,7 +36,7 @@ QVariant IntegerCodec::editValue(std::uint32_t stored) const
 
 std::optional<std::uint32_t> IntegerCodec::stored(const QVariant &edited) const
 {
-    const std::optional<IntegerValue> integer = edit<IntegerValue>(edited);
+    const std::optional<IntegerValue> integer = editedAs<IntegerValue>(edited);
     if (!integer)
         return {};
     return integer->value - m_offset;
@@ -66,7 +58,7 @@ QVariant NoteCodec::editValue(std::uint32_t stored) const
 
 std::optional<std::uint32_t> NoteCodec::stored(const QVariant &edited) const
 {
-    const std::optional<NoteValue> note = edit<NoteValue>(edited);
+    const std::optional<NoteValue> note = editedAs<NoteValue>(edited);
     if (!note)
         return {};
     return note->value;
