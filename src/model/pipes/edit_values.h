@@ -9,6 +9,7 @@
 #include <QVariant>
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 // What a parameter's editor edits: the type says which editor, the fields its bounds and looks.
@@ -133,3 +134,11 @@ Q_DECLARE_METATYPE(ComboValue)
 Q_DECLARE_METATYPE(RangeValue)
 Q_DECLARE_METATYPE(EnumDefinitionPtr)
 Q_DECLARE_METATYPE(PipeParamDependencies)
+
+// The edited value, when it has this type.
+template <typename Value> std::optional<Value> editedAs(const QVariant &edited)
+{
+    if (edited.userType() != qMetaTypeId<Value>())
+        return {};
+    return edited.value<Value>();
+}
