@@ -3,6 +3,7 @@
 #include "model/pipes/value_texts.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -19,7 +20,7 @@ std::optional<std::uint32_t> selectedOption(const QVariant &edited, std::size_t 
 
 QVariant BoolCodec::editValue(std::uint32_t stored) const
 {
-    return QVariant::fromValue(BoolValue{stored != 0});
+    return QVariant::fromValue(BoolValue{stored != 0, m_trueLabel, m_falseLabel});
 }
 
 std::optional<std::uint32_t> BoolCodec::stored(const QVariant &edited) const
@@ -34,6 +35,13 @@ QVariant IntegerCodec::editValue(std::uint32_t stored) const
         IntegerValue(std::clamp(value, m_minimum, m_maximum), m_minimum, m_maximum));
 }
 
+QVariant IntegerCodec::displayValue(std::uint32_t stored) const
+{
+    if (!m_text)
+        return editValue(stored);
+    return QString(m_text).arg(static_cast<int>(stored) + m_offset);
+}
+
 std::optional<std::uint32_t> IntegerCodec::stored(const QVariant &edited) const
 {
     const std::optional<IntegerValue> integer = editedAs<IntegerValue>(edited);
@@ -46,6 +54,30 @@ QVariant SignedCodec::displayValue(std::uint32_t stored) const
 {
     const int value = editValue(stored).value<IntegerValue>().value;
     return (value < 0 ? "" : "+") + QString::number(value);
+}
+
+QVariant RealCodec::editValue(std::uint32_t stored) const
+{
+    const double value = std::clamp(this->value(stored), m_scale.minimum, m_scale.maximum);
+    return QVariant::fromValue(
+        RealValue(value, m_scale.minimum, m_scale.maximum, m_scale.editorStep, m_scale.decimals));
+}
+
+QVariant RealCodec::displayValue(std::uint32_t stored) const
+{
+    const QString number = m_scale.isShort ? QString::number(value(stored))
+                                           : QString::number(value(stored), 'f', m_scale.decimals);
+    return QString::fromUtf8(m_scale.text).arg(number);
+}
+
+std::optional<std::uint32_t> RealCodec::stored(const QVariant &edited) const
+{
+    const std::optional<RealValue> real = editedAs<RealValue>(edited);
+    if (!real)
+        return {};
+    const double steps = real->value / m_scale.units * m_scale.steps;
+    // Single precision forgives what the division lost just below a half.
+    return std::lround(m_scale.isRounded ? static_cast<float>(steps) : std::trunc(steps));
 }
 
 QVariant NoteCodec::editValue(std::uint32_t stored) const

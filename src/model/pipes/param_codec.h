@@ -21,22 +21,31 @@ protected:
 class BoolCodec final : public ParamCodec
 {
 public:
+    constexpr explicit BoolCodec(const char *trueLabel = "Yes", const char *falseLabel = "No")
+        : m_trueLabel(trueLabel), m_falseLabel(falseLabel)
+    {}
     QVariant editValue(std::uint32_t stored) const override;
     std::optional<std::uint32_t> stored(const QVariant &edited) const override;
+
+private:
+    const char *m_trueLabel, *m_falseLabel;
 };
 
-// A number that is stored as it is, or less `offset` (channels are shown from 1).
+// A number that is stored as it is, or less `offset` (channels are shown from 1). It is shown
+// within `text`, when there is one.
 class IntegerCodec final : public ParamCodec
 {
 public:
-    constexpr IntegerCodec(int minimum, int maximum, int offset = 0)
-        : m_minimum(minimum), m_maximum(maximum), m_offset(offset)
+    constexpr IntegerCodec(int minimum, int maximum, int offset = 0, const char *text = nullptr)
+        : m_minimum(minimum), m_maximum(maximum), m_offset(offset), m_text(text)
     {}
     QVariant editValue(std::uint32_t stored) const override; // kept within the bounds
+    QVariant displayValue(std::uint32_t stored) const override;
     std::optional<std::uint32_t> stored(const QVariant &edited) const override;
 
 private:
     int m_minimum, m_maximum, m_offset;
+    const char *m_text;
 };
 
 // As IntegerCodec, shown with its sign: "+7", "-5", "+0".
@@ -53,6 +62,30 @@ public:
 
 private:
     IntegerCodec m_integer;
+};
+
+// A quantity that is stored in steps: `steps` of them make `units`.
+class RealCodec final : public ParamCodec
+{
+public:
+    struct Scale {
+        double units = 1, steps;
+        double minimum, maximum, editorStep = 1;
+        int decimals;
+        const char *text;       // shows the value
+        bool isShort = false;   // shown with 6 digits at most, else with all decimals
+        bool isRounded = false; // to the nearest step, else down
+    };
+
+    constexpr explicit RealCodec(const Scale &scale) : m_scale(scale) {}
+    QVariant editValue(std::uint32_t stored) const override; // kept within the bounds
+    QVariant displayValue(std::uint32_t stored) const override;
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override;
+
+private:
+    double value(std::uint32_t stored) const { return stored / m_scale.steps * m_scale.units; }
+
+    Scale m_scale;
 };
 
 // A MIDI note, 0 to 127.
@@ -104,7 +137,7 @@ private:
 
 namespace codecs {
 
-inline constexpr BoolCodec yesNo;
+inline constexpr BoolCodec yesNo, onOff{"On", "Off"};
 inline constexpr IntegerCodec sevenBits{0, 127}, channel{1, 16, 1};
 inline constexpr NoteCodec note;
 
