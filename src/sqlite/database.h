@@ -1,0 +1,72 @@
+#pragma once
+
+#include <QVariant>
+
+#include <memory>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+// SQLite with C++ lifetimes. A database and its statements are used on one thread at a time.
+namespace sqlite {
+
+class Database
+{
+public:
+    enum class Access { ReadOnly, ReadWrite, Create };
+
+    Database() = default; // closed
+    Database(const QString &path, Access access);
+
+    bool isOpen() const { return m_handle != nullptr; }
+    void close() { m_handle.reset(); }
+    // Runs statements that are separated by semicolons, up to the first one that fails.
+    bool execute(const QByteArray &script);
+    QString errorString() const; // of the latest failure
+
+private:
+    friend class Statement;
+    struct Closer {
+        void operator()(sqlite3 *handle) const;
+    };
+
+    std::unique_ptr<sqlite3, Closer> m_handle;
+};
+
+// One statement, its bound values, and the row it stands on.
+class Statement
+{
+public:
+    Statement(const Database &database, const QByteArray &sql);
+
+    bool isValid() const { return m_handle != nullptr; }
+
+    // Positions count from 1.
+    void bind(int position, qint64 value);
+    void bind(int position, const QString &text);
+    void bind(int position, const QByteArray &bytes);
+
+    // Goes to the next row; the first call goes to the first one. False at the end.
+    bool next();
+    // Whether next() came to the end without an error.
+    bool isDone() const;
+    // Starts again, with the same values until others are bound.
+    void reset();
+
+    // Columns count from 0.
+    int columnCount() const;
+    QString columnName(int column) const;
+    qint64 integer(int column) const;
+    QString text(int column) const;
+    QVariant value(int column) const; // a qlonglong, double, QString or QByteArray; null for NULL
+
+private:
+    struct Finalizer {
+        void operator()(sqlite3_stmt *handle) const;
+    };
+
+    std::unique_ptr<sqlite3_stmt, Finalizer> m_handle;
+    int m_result;
+};
+
+} // namespace sqlite
