@@ -1,1 +1,181 @@
 #include "engine/midi_mappings.h"
+
+#include <algorithm>
+
+MidiMappings::MidiMappings(int capacity) : m_records(std::clamp(capacity, 1, maxRecords)) {}
+
+void MidiMappings::copyFrom(const MidiMappings &other)
+{
+    std::ranges::fill(m_records, ParamMapping{});
+    std::copy_n(other.m_records.begin(), std::min(capacity(), other.capacity()), m_records.begin());
+    m_heads = other.m_heads;
+}
+
+int MidiMappings::countMappings() const
+{
+    int count = 0;
+    for (int slot = 0; slot < slotCount; ++slot) {
+        const Walk mappings = chain(slot);
+        count += static_cast<int>(std::ranges::distance(mappings.begin(), mappings.end()));
+    }
+    return count;
+}
+
+bool MidiMappings::isEmpty() const
+{
+    return std::ranges::all_of(m_heads, [](std::uint16_t head) { return head == 0; });
+}
+
+MidiMappings::Walk MidiMappings::chain(int slot) const
+{
+    return {*this, ifUsed(getListHead(slot)), &MidiMappings::nextInChain};
+}
+
+std::uint16_t MidiMappings::ifUsed(std::uint16_t id) const
+{
+    return id < capacity() && m_records[id].pipe != 0 ? id : 0;
+}
+
+bool MidiMappings::hasMappingsForPipe(pipe_id_t pipe) const
+{
+    return pipe != 0 && std::ranges::count(m_records, pipe, &ParamMapping::pipe) > 0;
+}
+
+std::vector<MidiMappings::param_info_t> MidiMappings::mappingsOfPipe(pipe_id_t pipe) const
+{
+    std::vector<param_info_t> found;
+    for (int slot = 0; slot < slotCount; ++slot) {
+        for (const std::uint16_t id : chain(slot)) {
+            if (m_records[id].pipe == pipe)
+                found.push_back({m_records[id], id, static_cast<std::uint8_t>(slot)});
+        }
+    }
+    std::ranges::reverse(found);
+    return found;
+}
+
+std::uint16_t MidiMappings::addMapping(pipe_id_t pipe, int slot, int port, int channel,
+                                       ParamIndex parameter, ParamMapping::Mode mode,
+                                       ParamMapping::Source source, bool skipsPipelines)
+{
+    const auto isWithin = [](int value, int highest) { return value >= 0 && value <= highest; };
+    if (!isWithin(port, 15) || !isWithin(channel, 15) ||
+        !isWithin(parameter, ParamMapping::maxParameter))
+        return 0;
+    return insertMapping(pipe, slot,
+                         {.portAndChannel = static_cast<std::uint8_t>(port << 4 | channel),
+                          .flags = ParamMapping::packFlags(source, mode, skipsPipelines),
+                          .parameter = static_cast<std::uint8_t>(parameter)});
+}
+
+std::uint16_t MidiMappings::insertMapping(pipe_id_t pipe, int slot, ParamMapping record)
+{
+    if (pipe == 0 || slot < 0 || slot >= slotCount)
+        return 0;
+    const auto free =
+        std::ranges::find(m_records.begin() + 1, m_records.end(), 0, &ParamMapping::pipe);
+    if (free == m_records.end())
+        return 0;
+    record.pipe = pipe;
+    record.setNext(0);
+
+    std::uint16_t last = 0;
+    for (const std::uint16_t id : chain(slot)) {
+        if (m_records[id].isSameMapping(record))
+            return id;
+        last = id;
+    }
+    const auto added = static_cast<std::uint16_t>(free - m_records.begin());
+    beginEdit();
+    link(slot, last, added);
+    setRecord(added, record);
+    endEdit();
+    return added;
+}
+
+void MidiMappings::removeMapping(int slot, std::uint16_t id)
+{
+    std::uint16_t previous = 0;
+    for (const std::uint16_t other : chain(slot)) {
+        if (other != id) {
+            previous = other;
+            continue;
+        }
+        beginEdit();
+        link(slot, previous, nextInChain(id));
+        setRecord(id, {});
+        endEdit();
+        return;
+    }
+}
+
+void MidiMappings::link(int slot, std::uint16_t previous, std::uint16_t id)
+{
+    if (previous != 0) {
+        ParamMapping record = m_records[previous];
+        record.setNext(id);
+        setRecord(previous, record);
+        return;
+    }
+    if (m_listener)
+        m_listener->onListHeadChanged(slot, m_heads[slot], id);
+    m_heads[slot] = id;
+}
+
+void MidiMappings::setRecord(std::uint16_t id, const ParamMapping &record)
+{
+    if (m_listener)
+        m_listener->onMappingChanged(id, m_records[id], record);
+    m_records[id] = record;
+}
+
+void MidiMappings::clear()
+{
+    beginEdit();
+    std::ranges::fill(m_records, ParamMapping{});
+    m_heads.fill(0);
+    if (m_listener)
+        m_listener->onCleared();
+    endEdit();
+}
+
+void MidiMappings::beginEdit()
+{
+    if (m_listener)
+        m_listener->onBeginUpdate();
+}
+
+void MidiMappings::endEdit()
+{
+    if (m_listener)
+        m_listener->onEndUpdate();
+}
+
+std::uint16_t MidiMappings::getListHead(int slot) const
+{
+    return slot >= 0 && slot < slotCount ? m_heads[slot] : 0;
+}
+
+bool MidiMappings::setListHead(int slot, std::uint16_t head)
+{
+    if (slot < 0 || slot >= slotCount || head >= capacity())
+        return false;
+    m_heads[slot] = head;
+    return true;
+}
+
+bool MidiMappings::getEntry(int id, ParamMapping &record) const
+{
+    if (id < 0 || id >= capacity())
+        return false;
+    record = m_records[id];
+    return true;
+}
+
+bool MidiMappings::setEntry(int id, const ParamMapping &record)
+{
+    if (id < 0 || id >= capacity())
+        return false;
+    m_records[id] = record;
+    return true;
+}

@@ -1,16 +1,17 @@
 #pragma once
 
+#include "engine/link_walk.h"
 #include "engine/param_mapping.h"
 
-#include <span>
 #include <vector>
 
 // The mappings of one preset: a pool of records, and a list of them for each controller or note
-// number (the slot). A record keeps its number until it is removed. The owner provides the storage.
+// number (the slot). A record keeps its number until it is removed. A copy has no listener.
 class MidiMappings
 {
 public:
     static constexpr int slotCount = 128;
+    static constexpr int maxRecords = 0x8000; // as many as a link can name; record 0 is never used
 
     // Hears of each change just before it happens.
     class IParamListener
@@ -19,7 +20,7 @@ public:
         virtual void onListHeadChanged(int slot, std::uint16_t before, std::uint16_t after) = 0;
         virtual void onMappingChanged(std::uint16_t id, const ParamMapping &before,
                                       const ParamMapping &after) = 0;
-        virtual void onCleared() = 0;
+        virtual void onCleared() = 0; // after the store was emptied
         virtual void onBeginUpdate() = 0;
         virtual void onEndUpdate() = 0;
 
@@ -35,25 +36,23 @@ public:
         friend bool operator==(const param_info_t &, const param_info_t &) = default;
     };
 
-    MidiMappings() = default;
-    MidiMappings(const MidiMappings &) = delete;
+    using Walk = LinkWalk<MidiMappings, std::uint16_t>;
+
+    explicit MidiMappings(int capacity);
+    MidiMappings(const MidiMappings &other) : m_records(other.m_records), m_heads(other.m_heads) {}
     MidiMappings &operator=(const MidiMappings &) = delete;
 
-    // `heads` has slotCount entries. Record 0 is never used.
-    void setStorage(std::span<ParamMapping> records, std::span<std::uint16_t> heads);
     void setListener(IParamListener *listener) { m_listener = listener; }
     void copyFrom(const MidiMappings &other); // as many records as fit; tells no listener
 
     int capacity() const { return static_cast<int>(m_records.size()); } // including record 0
     int maxMappings() const { return capacity() - 1; }
     int countMappings() const;
-    int freeCount() const { return capacity() - countMappings() - 1; }
+    int freeCount() const { return maxMappings() - countMappings(); }
     bool isEmpty() const;
-    bool isFull() const;
+    bool isFull() const { return freeCount() <= 0; }
 
-    // The mappings of one slot in list order. Links are as stored and may be wrong: a walk ends at
-    // one that leaves the pool, and after as many steps as the pool has records.
-    std::vector<param_info_t> chain(int slot) const;
+    Walk chain(int slot) const; // the mappings of one slot, in order; ends at a free record
     bool hasMappingsForPipe(pipe_id_t pipe) const;
     std::vector<param_info_t> mappingsOfPipe(pipe_id_t pipe) const; // the last one found first
 
@@ -66,14 +65,21 @@ public:
     void removeMapping(int slot, std::uint16_t id);
     void clear();
 
-    // Raw access for loading a stored table; false outside the store. Tells no listener.
-    bool getListHead(int slot, std::uint16_t &head) const;
-    bool setListHead(int slot, std::uint16_t head);
+    std::uint16_t getListHead(int slot) const; // 0: an empty list
+    // False outside the store. The setters load a stored table and tell no listener.
     bool getEntry(int id, ParamMapping &record) const;
+    bool setListHead(int slot, std::uint16_t head);
     bool setEntry(int id, const ParamMapping &record);
 
 private:
-    std::span<ParamMapping> m_records;
-    std::span<std::uint16_t> m_heads;
+    std::uint16_t nextInChain(std::uint16_t id) const { return ifUsed(m_records[id].next()); }
+    std::uint16_t ifUsed(std::uint16_t id) const;
+    void link(int slot, std::uint16_t previous, std::uint16_t id); // previous 0: as the head
+    void setRecord(std::uint16_t id, const ParamMapping &record);
+    void beginEdit();
+    void endEdit();
+
+    std::vector<ParamMapping> m_records;
+    std::array<std::uint16_t, slotCount> m_heads{};
     IParamListener *m_listener = nullptr;
 };

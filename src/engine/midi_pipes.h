@@ -1,14 +1,14 @@
 #pragma once
 
+#include "engine/link_walk.h"
 #include "engine/pipe.h"
 
 #include <bitset>
 #include <span>
 
-// The pipe store of one preset: slots of pipe records, numbered by pipe_id_t, and the heads of 17
-// port lists. Lists 0-15 link the inputs of a port, list 16 all other listed pipes: first those
-// that start a chain, then the timed ones inside chains. The owner provides the storage and keeps
-// it alive.
+// The pipes of one preset: slots of pipe records, numbered by pipe_id_t, and the heads of 17 port
+// lists. Lists 0-15 link the inputs of a port, list 16 all other listed pipes: first those that
+// start a chain, then the timed ones inside chains. PipeGraph edits it; a copy has no listener.
 class MidiPipes
 {
 public:
@@ -31,56 +31,24 @@ public:
         ~IListener() = default;
     };
 
-    // The pipes behind a link, in order. Stored links may be wrong: a walk ends at one that leaves
-    // the store, and after as many steps as the store has slots.
-    class Walk
-    {
-    public:
-        using Next = pipe_id_t (*)(const pipe_t &);
+    using Walk = LinkWalk<MidiPipes, pipe_id_t>;
 
-        class Iterator
-        {
-        public:
-            pipe_id_t operator*() const { return m_id; }
-            Iterator &operator++();
-            bool operator==(const Iterator &other) const { return m_id == other.m_id; }
-
-        private:
-            friend class Walk;
-            Iterator(const MidiPipes &pipes, pipe_id_t id, Next next);
-
-            const MidiPipes *m_pipes;
-            pipe_id_t m_id;
-            int m_stepsLeft;
-            Next m_next;
-        };
-
-        Walk(const MidiPipes &pipes, pipe_id_t first, Next next);
-        Iterator begin() const { return {m_pipes, m_first, m_next}; }
-        Iterator end() const { return {m_pipes, 0, m_next}; }
-
-    private:
-        const MidiPipes &m_pipes;
-        const pipe_id_t m_first;
-        const Next m_next;
-    };
-
-    MidiPipes() = default;
-    explicit MidiPipes(std::span<pipe_t> slots) { setStorage(slots); }
-    MidiPipes(const MidiPipes &) = delete;
+    explicit MidiPipes(int capacity = maxSlots) { setCapacity(capacity); }
+    MidiPipes(const MidiPipes &other)
+        : m_slots(other.m_slots), m_heads(other.m_heads), m_capacity(other.m_capacity)
+    {}
     MidiPipes &operator=(const MidiPipes &) = delete;
 
-    void setStorage(std::span<pipe_t> slots, std::span<const pipe_id_t> heads = {});
     void setListener(IListener *listener) { m_listener = listener; }
-    void setCapacity(int slots); // at most what the storage holds
+    void setCapacity(int slots); // the pipes beyond it stay, unseen
 
-    int capacity() const { return static_cast<int>(m_slots.size()); } // slots, including slot 0
-    int usedCount() const;                                            // including slot 0
-    bool isValidId(int id) const { return id > 0 && id < capacity(); }
-    const pipe_t &pipe(pipe_id_t id) const { return m_slots[id]; } // id below the capacity
-    std::span<const pipe_t> data() const { return m_slots; }
+    int capacity() const { return m_capacity; } // slots, including slot 0
+    int usedCount() const;                      // including slot 0
+    bool isValidId(int id) const { return id > 0 && id < m_capacity; }
+    const pipe_t &pipe(pipe_id_t id) const { return m_slots[id]; }
+    std::span<const pipe_t> data() const { return std::span(m_slots).first(m_capacity); }
     pipe_id_t getPortHead(int list) const;
-    Walk chain(pipe_id_t first) const; // a pipe and those behind it
+    Walk chain(pipe_id_t first) const; // a pipe and those behind it; ends at an empty slot
     Walk portList(int list) const;     // ends at the first pipe that cannot be listed
 
     // Without notice for what the device reported itself; it must not come back to it.
@@ -101,8 +69,14 @@ public:
     std::bitset<maxSlots> takeDirty();
 
 private:
-    std::span<pipe_t> m_slots;
+    pipe_id_t ifUsed(pipe_id_t id) const { return m_slots[id].kind() != 0 ? id : 0; }
+    pipe_id_t ifListed(pipe_id_t id) const { return pipe_is_listed(m_slots[id]) ? id : 0; }
+    pipe_id_t nextInChain(pipe_id_t id) const { return ifUsed(m_slots[id].next()); }
+    pipe_id_t nextInList(pipe_id_t id) const { return ifListed(pipe_get_list_next(m_slots[id])); }
+
+    std::array<pipe_t, maxSlots> m_slots{};
     std::array<pipe_id_t, listCount> m_heads{};
+    int m_capacity = 0;
     std::bitset<maxSlots> m_dirty;
     IListener *m_listener = nullptr;
 };

@@ -28,6 +28,13 @@ struct ParamMapping {
                 static_cast<std::uint8_t>((id >> 8 & 0x7F) | (link[1] & 0x80))};
     }
 
+    // The same but for the place in a list.
+    constexpr bool isSameMapping(ParamMapping other) const
+    {
+        other.link = link;
+        return *this == other;
+    }
+
     static constexpr ParamIndex maxParameter = 68;
     static constexpr std::uint8_t packFlags(Source source, Mode mode, bool skipsPipelines)
     {

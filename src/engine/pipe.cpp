@@ -80,6 +80,8 @@ void pipe_set_modifier_form(pipe_t &pipe, bool modifier)
     }
 }
 
+port_t pipe_get_port(const pipe_t &pipe) { return pipe[0] & 0x0F; }
+
 std::uint8_t generator_get_order(const pipe_t &pipe) { return pipe[1]; }
 
 pipe_id_t pipe_get_list_next(const pipe_t &pipe) { return pipe_is_listed(pipe) ? pipe[2] : 0; }

@@ -84,6 +84,8 @@ bool pipe_is_clock(const pipe_t &pipe);
 // Gives a pipe of two forms the one for its place; leaves all others alone.
 void pipe_set_modifier_form(pipe_t &pipe, bool modifier);
 
+port_t pipe_get_port(const pipe_t &pipe); // of an Input or Output pipe
+
 std::uint8_t generator_get_order(const pipe_t &pipe);
 pipe_id_t pipe_get_list_next(const pipe_t &pipe); // 0 for a pipe that is not listed
 void pipe_set_list_next(pipe_t &pipe, pipe_id_t next);

@@ -1,1 +1,226 @@
 #include "engine/pipe_graph.h"
+
+#include "engine/virtual_routing.h"
+
+namespace {
+
+constexpr int noList = -1;
+
+int listOf(const pipe_t &pipe)
+{
+    if (pipe.kind() == kind::input)
+        return pipe_get_port(pipe);
+    return pipe_is_listed(pipe) ? MidiPipes::portlessList : noList;
+}
+
+} // namespace
+
+pipe_id_t PipeGraph::insertPipe(pipe_id_t after, pipe_t record)
+{
+    const bool startsChain = after == 0;
+    pipe_set_modifier_form(record, !startsChain);
+    const pipe_id_t id = freeSlot();
+    if (id == 0 || record.kind() == 0 || pipe_is_generator(record) != startsChain)
+        return 0;
+    if (!startsChain && (!m_pipes->isValidId(after) || m_pipes->pipe(after).kind() == 0))
+        return 0;
+
+    // A chain may end at an empty slot. It must not run on into the pipe that gets the slot.
+    while (const pipe_id_t stale = previousPipe(id))
+        linkInChain(stale, 0);
+    if (startsChain) {
+        record.setNext(0);
+        record[1] = freeGeneratorOrder();
+    } else {
+        record.setNext(m_pipes->pipe(after).next());
+        linkInChain(after, id);
+    }
+    enterList(id, record);
+    record.setBroken(closesLoop(id, record));
+    m_pipes->setPipe(id, record);
+    return id;
+}
+
+bool PipeGraph::removePipe(pipe_id_t id)
+{
+    if (!m_pipes->isValidId(id) || m_pipes->pipe(id).kind() == 0)
+        return false;
+    const bool withChain = pipe_is_generator(m_pipes->pipe(id));
+    if (!withChain)
+        linkInChain(previousPipe(id), m_pipes->pipe(id).next());
+    do {
+        const pipe_id_t next = m_pipes->pipe(id).next();
+        leaveList(id);
+        m_pipes->setPipe(id, {});
+        id = next;
+    } while (withChain && m_pipes->isValidId(id) && m_pipes->pipe(id).kind() != 0);
+    return true;
+}
+
+void PipeGraph::setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
+{
+    pipe_t record = m_pipes->pipe(id);
+    if (record.kind() == kind::input || record.kind() == kind::output) {
+        m_pipes->setParam(id, record, param, value);
+        updateRouting(id, record);
+    } else {
+        m_pipes->setParam(id, param, value);
+    }
+}
+
+void PipeGraph::updateRouting(pipe_id_t id, pipe_t record)
+{
+    const pipe_t stored = m_pipes->pipe(id);
+    const bool startsChain = pipe_is_generator(stored);
+    pipe_set_modifier_form(record, !startsChain);
+    if (!m_pipes->isValidId(id) || stored.kind() == 0 || record.kind() == 0 ||
+        pipe_is_generator(record) != startsChain)
+        return;
+
+    record.setNext(stored.next());
+    if (startsChain)
+        record[1] = generator_get_order(stored);
+    if (listOf(record) != listOf(stored)) {
+        leaveList(id);
+        enterList(id, record);
+    } else if (pipe_is_listed(record)) {
+        pipe_set_list_next(record, pipe_get_list_next(stored));
+    }
+    record.setBroken(closesLoop(id, record));
+    m_pipes->setPipe(id, record);
+}
+
+pipe_id_t PipeGraph::previousPipe(pipe_id_t id) const
+{
+    for (int other = 1; id != 0 && other < m_pipes->capacity(); ++other) {
+        if (m_pipes->pipe(static_cast<pipe_id_t>(other)).next() == id)
+            return static_cast<pipe_id_t>(other);
+    }
+    return 0;
+}
+
+pipe_id_t PipeGraph::generatorOf(pipe_id_t id) const
+{
+    std::array<pipe_id_t, MidiPipes::maxSlots> previous{};
+    for (int other = m_pipes->capacity() - 1; other > 0; --other)
+        previous[m_pipes->pipe(static_cast<pipe_id_t>(other)).next()] =
+            static_cast<pipe_id_t>(other);
+    previous[0] = 0;
+    for (int steps = m_pipes->capacity(); steps > 0 && id != 0; --steps) {
+        if (pipe_is_generator(m_pipes->pipe(id)))
+            return id;
+        id = previous[id];
+    }
+    return 0;
+}
+
+PipeGraph::FreePorts PipeGraph::loopsForChain(pipe_id_t id) const
+{
+    const pipe_t &input = m_pipes->pipe(generatorOf(id));
+    const VirtualRouting routing(*m_pipes);
+    FreePorts isFree;
+    for (int port = 0; port < static_cast<int>(isFree.size()); ++port)
+        isFree[port] =
+            input.kind() != kind::input || !routing.closesLoop(pipe_get_port(input), port);
+    return isFree;
+}
+
+PipeGraph::FreePorts PipeGraph::loopsForOutput(pipe_id_t id) const
+{
+    const pipe_t &output = m_pipes->pipe(outputOfChain(*m_pipes, id));
+    const VirtualRouting routing(*m_pipes);
+    FreePorts isFree;
+    for (int port = 0; port < static_cast<int>(isFree.size()); ++port)
+        isFree[port] =
+            output.kind() != kind::output || !routing.closesLoop(port, pipe_get_port(output));
+    return isFree;
+}
+
+pipe_id_t PipeGraph::freeSlot() const
+{
+    for (int id = 1; id < m_pipes->capacity(); ++id) {
+        if (m_pipes->pipe(static_cast<pipe_id_t>(id)).kind() == 0)
+            return static_cast<pipe_id_t>(id);
+    }
+    return 0;
+}
+
+std::uint8_t PipeGraph::freeGeneratorOrder() const
+{
+    // There are more orders than slots for generators.
+    std::bitset<MidiPipes::maxSlots> taken;
+    for (const pipe_t &pipe : m_pipes->data()) {
+        if (pipe_is_generator(pipe))
+            taken.set(generator_get_order(pipe));
+    }
+    std::uint8_t order = 0;
+    while (taken[order])
+        ++order;
+    return order;
+}
+
+bool PipeGraph::closesLoop(pipe_id_t id, const pipe_t &record) const
+{
+    if (record.kind() == kind::input) {
+        const pipe_t &output = m_pipes->pipe(outputOfChain(*m_pipes, record.next()));
+        return output.kind() == kind::output && !output.isBroken() &&
+               VirtualRouting(*m_pipes).closesLoop(pipe_get_port(record), pipe_get_port(output));
+    }
+    if (record.kind() == kind::output) {
+        const pipe_t &input = m_pipes->pipe(generatorOf(id));
+        return input.kind() == kind::input &&
+               VirtualRouting(*m_pipes).closesLoop(pipe_get_port(input), pipe_get_port(record));
+    }
+    return false;
+}
+
+void PipeGraph::enterList(pipe_id_t id, pipe_t &record)
+{
+    const int list = listOf(record);
+    if (list == noList)
+        return;
+    if (pipe_is_generator(record)) {
+        pipe_set_list_next(record, m_pipes->getPortHead(list));
+        linkInList(list, 0, id);
+        return;
+    }
+    pipe_id_t last = 0;
+    for (const pipe_id_t other : m_pipes->portList(list))
+        last = other;
+    pipe_set_list_next(record, 0);
+    linkInList(list, last, id);
+}
+
+void PipeGraph::leaveList(pipe_id_t id)
+{
+    const pipe_t pipe = m_pipes->pipe(id);
+    const int list = listOf(pipe);
+    pipe_id_t previous = 0;
+    for (const pipe_id_t other : m_pipes->portList(list)) {
+        if (other == id) {
+            linkInList(list, previous, pipe_get_list_next(pipe));
+            return;
+        }
+        previous = other;
+    }
+}
+
+void PipeGraph::linkInList(int list, pipe_id_t previous, pipe_id_t next)
+{
+    if (previous == 0) {
+        m_pipes->setPortHead(list, next);
+        return;
+    }
+    pipe_t record = m_pipes->pipe(previous);
+    pipe_set_list_next(record, next);
+    m_pipes->setPipe(previous, record);
+}
+
+void PipeGraph::linkInChain(pipe_id_t previous, pipe_id_t next)
+{
+    if (previous == 0)
+        return;
+    pipe_t record = m_pipes->pipe(previous);
+    record.setNext(next);
+    m_pipes->setPipe(previous, record);
+}

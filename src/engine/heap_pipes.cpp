@@ -1,1 +1,0 @@
-#include "engine/heap_pipes.h"
