@@ -1,0 +1,89 @@
+#include "model/pipes/note_validator.h"
+
+#include "model/pipes/note_names.h"
+
+#include <QRegularExpression>
+
+#include <algorithm>
+
+namespace {
+
+QString withoutBlanks(const QString &text) { return text.toUpper().remove(' '); }
+
+bool isOff(const QString &text) { return text.trimmed().compare("off", Qt::CaseInsensitive) == 0; }
+
+std::optional<int> indexOf(std::span<const char *const> names, const QString &name)
+{
+    const auto found = std::ranges::find_if(names, [&name](const char *n) { return name == n; });
+    if (found == names.end())
+        return {};
+    return static_cast<int>(found - names.begin());
+}
+
+// "C#4" in the given style; the first octave is -2, -1 or 0.
+std::optional<int> noteWithOctave(const QString &text, int style)
+{
+    static const QRegularExpression pattern("^([A-G]#?)(10|-?[0-9])$");
+    const QRegularExpressionMatch match = pattern.match(text);
+    const std::optional<int> name = indexOf(noteNames, match.captured(1));
+    if (!name)
+        return {};
+    const int firstOctave =
+        NoteValue::MiddleC5 - (style == NoteValue::Numbers ? NoteValue::MiddleC4 : style);
+    return (match.captured(2).toInt() - firstOctave) * 12 + *name;
+}
+
+std::optional<int> shownNumber(const QString &text, const NoteValue &note)
+{
+    const QString name = withoutBlanks(text);
+    if (note.displayType == NoteValue::RomanNumeral)
+        return indexOf(romanNumerals, name);
+    if (const auto degree = indexOf(scaleDegrees, name))
+        return degree;
+    if (const auto pitchClass = indexOf(noteNames, name))
+        return pitchClass;
+    bool isNumber = false;
+    const int number = text.toInt(&isNumber);
+    return isNumber ? number : noteWithOctave(text, note.effectiveDisplayStyle());
+}
+
+} // namespace
+
+std::optional<int> NoteValueValidator::parse(const QString &text) const
+{
+    const std::optional<int> shown = shownNumber(text, m_note);
+    if (!shown)
+        return {};
+    const qint64 value = qint64{*shown} - m_note.offset;
+    if (value < m_note.minimum || value > m_note.maximum)
+        return {};
+    return static_cast<int>(value);
+}
+
+QValidator::State NoteValueValidator::validate(QString &text, int &) const
+{
+    if (parse(text))
+        return Acceptable;
+    return text.size() <= 3 ? Intermediate : Invalid;
+}
+
+void NoteValueValidator::fixup(QString &text) const { text = withoutBlanks(text); }
+
+std::optional<int> OptionalNoteValueValidator::parse(const QString &text) const
+{
+    return isOff(text) ? -1 : NoteValueValidator::parse(text);
+}
+
+QValidator::State OptionalNoteValueValidator::validate(QString &text, int &position) const
+{
+    const State state = NoteValueValidator::validate(text, position);
+    const bool beginsOff = QString("off").startsWith(text.trimmed(), Qt::CaseInsensitive);
+    return state == Invalid && beginsOff ? Intermediate : state;
+}
+
+void OptionalNoteValueValidator::fixup(QString &text) const
+{
+    text = text.trimmed();
+    if (!isOff(text))
+        NoteValueValidator::fixup(text);
+}
