@@ -61,15 +61,12 @@ QJsonObject degreeMaximumExpression()
 
 QJsonObject ccnrpnValueExpressions(int part)
 {
-    const QJsonObject low = rangeEnd("min"), high = rangeEnd("max");
-    switch (part) {
-    case 0:
-        return bounds(upperBits(low), upperBits(high));
-    case 1:
-        return bounds(lowerBits(low, 0), lowerBits(high, 127));
-    default:
-        return bounds(low, high);
-    }
+    static const auto parts = [] {
+        const QJsonObject low = rangeEnd("min"), high = rangeEnd("max");
+        return std::array{bounds(upperBits(low), upperBits(high)),
+                          bounds(lowerBits(low, 0), lowerBits(high, 127)), bounds(low, high)};
+    }();
+    return parts.at(part);
 }
 
 QJsonObject noteDegreeParamConditions()
