@@ -120,7 +120,7 @@ pipe_t make_pipe(int kind, std::initializer_list<std::pair<ParamIndex, std::uint
     pipe_t pipe;
     pipe[10] = static_cast<std::uint8_t>(kind);
     for (const auto &[param, value] : params)
-        midilib::kindOf(pipe)->setParam({.pipe = &pipe}, param, value);
+        pipe_set_param(pipe, param, value);
     return pipe;
 }
 
@@ -129,4 +129,10 @@ std::uint32_t pipe_get_param(const pipe_t &pipe, ParamIndex param)
     const midilib::IPipe *const kind = midilib::kindOf(pipe);
     pipe_t copy = pipe;
     return kind ? kind->getParam({.pipe = &copy}, param) : 0;
+}
+
+void pipe_set_param(pipe_t &pipe, ParamIndex param, std::uint32_t value)
+{
+    if (const midilib::IPipe *const kind = midilib::kindOf(pipe))
+        kind->setParam({.pipe = &pipe}, param, value);
 }

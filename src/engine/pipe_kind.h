@@ -91,5 +91,6 @@ const IPipe *kindOf(const pipe_t &pipe);
 // A record with these parameters; all else is zero.
 pipe_t make_pipe(int kind, std::initializer_list<std::pair<ParamIndex, std::uint32_t>> params);
 
-// Reads a parameter of a record that need not be stored anywhere.
+// The parameters of a record that need not be stored anywhere.
 std::uint32_t pipe_get_param(const pipe_t &pipe, ParamIndex param);
+void pipe_set_param(pipe_t &pipe, ParamIndex param, std::uint32_t value);

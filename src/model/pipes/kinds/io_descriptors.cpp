@@ -1,16 +1,95 @@
 #include "model/pipes/kinds/descriptors.h"
+#include "model/pipes/port_names.h"
 #include "model/pipes/table_pipe.h"
+
+#include "engine/pipe_kind.h"
+
+namespace {
+
+class PortCodec final : public ParamCodec
+{
+public:
+    QVariant editValue(std::uint32_t stored) const override
+    {
+        return QVariant::fromValue(PortValue{static_cast<port_t>(stored)});
+    }
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override
+    {
+        const std::optional<PortValue> port = editedAs<PortValue>(edited);
+        const std::uint32_t number = port ? port->port : edited.toUInt();
+        return number < portCount ? std::optional(number) : std::nullopt;
+    }
+};
+
+constexpr PortCodec portCodec;
+constexpr ButtonCodec editButton("Edit...");
+
+enum : ParamIndex { port = 1, portName };
+
+constexpr ParamSpec inputParams[] = {
+    {port,     "Source", "source", portCodec,  0                  },
+    {portName, "Name",   "name",   editButton, IParam::NotMappable},
+};
+
+constexpr ParamSpec outputParams[] = {
+    {port,     "Destination", "destination", portCodec,  0                  },
+    {portName, "Name",        "name",        editButton, IParam::NotMappable},
+};
+
+// A port, and the name that people give it.
+class IOPipe final : public BasePipe
+{
+public:
+    IOPipe(const IPipeContext &context, PortDir direction)
+        : BasePipe(context, direction == PortDir::Input ? inputParams : outputParams),
+          m_direction(direction)
+    {}
+
+private:
+    QVariant getEditValue(const pipe_t &pipe, const IParam &param) const override
+    {
+        return param.getParamIndex() == portName ? getDisplayValue(pipe, param)
+                                                 : BasePipe::getEditValue(pipe, param);
+    }
+
+    QVariant getDisplayValue(const pipe_t &pipe, const IParam &param) const override
+    {
+        return param.getParamIndex() == port
+                   ? portDisplayName(context().names(), portOf(pipe), m_direction)
+                   : BasePipe::getDisplayValue(pipe, param);
+    }
+
+    ParamUpdate getParamUpdate(const pipe_t &pipe, const IParam &param,
+                               const QVariant &edited) const override
+    {
+        if (param.getParamIndex() != portName)
+            return BasePipe::getParamUpdate(pipe, param, edited);
+        const std::uint16_t number = portOf(pipe) + (m_direction == PortDir::Input ? 0 : portCount);
+        ParamUpdate update;
+        update.action = [number](IPipeModelActions &actions) { actions.editPortName(number); };
+        return update;
+    }
+
+    static port_t portOf(const pipe_t &pipe)
+    {
+        return static_cast<port_t>(pipe_get_param(pipe, port));
+    }
+
+    const PortDir m_direction;
+};
+
+} // namespace
 
 namespace descriptors {
 
 std::unique_ptr<IModelPipe> input(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<BasePipe>(context);
+    return std::make_unique<IOPipe>(context, PortDir::Input);
 }
 
 std::unique_ptr<IModelPipe> output(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<BasePipe>(context);
+    return std::make_unique<IOPipe>(context, PortDir::Output);
 }
 
 } // namespace descriptors
