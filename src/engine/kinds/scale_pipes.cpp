@@ -75,8 +75,8 @@ bool note_table_is_minor_scale(const pipe_t &pipe)
     if (note_table_get_kind(pipe) != note_table::degreeToNote ||
         note_table_get_degree_count(pipe) == 16)
         return false;
-    const scale_t *const scale = note_table_find_scale(pipe);
-    return scale && scale->name == "Minor";
+    static const scale_t *const minor = scale_find_by_name("Minor");
+    return note_table_find_scale(pipe) == minor;
 }
 
 namespace midilib::kinds {

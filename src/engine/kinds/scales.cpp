@@ -19,7 +19,7 @@ constexpr Entries entries(std::string_view digits)
 
 // `moves` is the table of a Scale Remap, `degrees` that of a Note to Degree pipe. A degree that two
 // notes share plays the lower one.
-constexpr scale_t scale(std::string_view name, std::string_view moves, std::string_view degrees)
+constexpr scale_t scale(const char *name, std::string_view moves, std::string_view degrees)
 {
     const Entries degreeOfNote = entries(degrees);
     Entries noteOfDegree{};

@@ -12,7 +12,7 @@ enum Kind : int { scaleRemap, noteToDegree, degreeToNote };
 
 // A scale that people choose by name; the row is the value of the Preset parameter.
 struct scale_t {
-    std::string_view name;
+    const char *name;
     // By the kind of table, packed. They give the pitch class that each one moves to, the degree of
     // each pitch class, and the pitch class of each degree.
     std::array<std::uint64_t, 3> tables;

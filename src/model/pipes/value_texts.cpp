@@ -169,7 +169,5 @@ QString scaleName(const pipe_t &pipe)
     if (note_table_get_kind(pipe) > note_table::degreeToNote)
         return {};
     const scale_t *const scale = note_table_find_scale(pipe);
-    if (!scale)
-        return QStringLiteral("Custom");
-    return QString::fromLatin1(scale->name.data(), static_cast<int>(scale->name.size()));
+    return scale ? scale->name : "Custom";
 }
