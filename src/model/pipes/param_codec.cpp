@@ -77,7 +77,28 @@ std::optional<std::uint32_t> RealCodec::stored(const QVariant &edited) const
         return {};
     const double steps = real->value / m_scale.units * m_scale.steps;
     // Single precision forgives what the division lost just below a half.
-    return std::lround(m_scale.isRounded ? static_cast<float>(steps) : std::trunc(steps));
+    const long whole =
+        std::lround(m_scale.isRounded ? static_cast<float>(steps) : std::trunc(steps));
+    return std::min<long>(whole, m_scale.mostSteps);
+}
+
+QVariant PercentCodec::editValue(std::uint32_t stored) const
+{
+    const int percent = (static_cast<int>(stored) * m_maximum + 127) / 255;
+    return QVariant::fromValue(IntegerValue(percent, 0, m_maximum));
+}
+
+QVariant PercentCodec::displayValue(std::uint32_t stored) const
+{
+    return QString("%1%").arg(editValue(stored).value<IntegerValue>().value);
+}
+
+std::optional<std::uint32_t> PercentCodec::stored(const QVariant &edited) const
+{
+    const std::optional<IntegerValue> percent = editedAs<IntegerValue>(edited);
+    if (!percent)
+        return {};
+    return (percent->value * 255 + m_carry) / m_maximum;
 }
 
 QVariant NoteCodec::editValue(std::uint32_t stored) const

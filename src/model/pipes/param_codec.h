@@ -52,7 +52,9 @@ private:
 class SignedCodec final : public ParamCodec
 {
 public:
-    constexpr SignedCodec(int minimum, int maximum) : m_integer(minimum, maximum) {}
+    constexpr SignedCodec(int minimum, int maximum, int offset = 0)
+        : m_integer(minimum, maximum, offset)
+    {}
     QVariant editValue(std::uint32_t stored) const override { return m_integer.editValue(stored); }
     QVariant displayValue(std::uint32_t stored) const override;
     std::optional<std::uint32_t> stored(const QVariant &edited) const override
@@ -72,9 +74,10 @@ public:
         double units = 1, steps;
         double minimum, maximum, editorStep = 1;
         int decimals;
-        const char *text;       // shows the value
-        bool isShort = false;   // shown with 6 digits at most, else with all decimals
-        bool isRounded = false; // to the nearest step, else down
+        const char *text;              // shows the value
+        bool isShort = false;          // shown with 6 digits at most, else with all decimals
+        bool isRounded = false;        // to the nearest step, else down
+        std::uint32_t mostSteps = ~0u; // that the record can hold
     };
 
     constexpr explicit RealCodec(const Scale &scale) : m_scale(scale) {}
@@ -86,6 +89,20 @@ private:
     double value(std::uint32_t stored) const { return stored / m_scale.steps * m_scale.units; }
 
     Scale m_scale;
+};
+
+// A byte that people see as a share: 255 is `maximum` percent.
+class PercentCodec final : public ParamCodec
+{
+public:
+    // An edit is cut to a whole byte after `carry` / `maximum` is added.
+    constexpr PercentCodec(int maximum, int carry) : m_maximum(maximum), m_carry(carry) {}
+    QVariant editValue(std::uint32_t stored) const override;
+    QVariant displayValue(std::uint32_t stored) const override;
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override;
+
+private:
+    int m_maximum, m_carry;
 };
 
 // A MIDI note, 0 to 127.
@@ -140,5 +157,16 @@ namespace codecs {
 inline constexpr BoolCodec yesNo, onOff{"On", "Off"};
 inline constexpr IntegerCodec sevenBits{0, 127}, channel{1, 16, 1};
 inline constexpr NoteCodec note;
+
+// A time that is stored in 16 bits, in steps of 320 microseconds.
+constexpr RealCodec milliseconds(double minimum, double maximum)
+{
+    return RealCodec({.steps = 3.125,
+                      .minimum = minimum,
+                      .maximum = maximum,
+                      .decimals = 0,
+                      .text = "%1 ms",
+                      .mostSteps = 0xFFFF});
+}
 
 } // namespace codecs
