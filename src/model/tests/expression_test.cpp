@@ -1,5 +1,6 @@
 #include "model/pipes/expression.h"
 #include "model/pipes/param_expressions.h"
+#include "model/pipes/parameter_resolver.h"
 
 #include <QJsonDocument>
 #include <QTest>
@@ -22,6 +23,9 @@ private slots:
     void boundsControllerValues_data();
     void boundsControllerValues();
     void knowsNaturalMinorTables();
+    void resolvesParameters_data();
+    void resolvesParameters();
+    void collectsParameterNames();
 };
 
 namespace {
@@ -39,14 +43,13 @@ QByteArray text(const QJsonValue &value)
 
 QJsonValue lookup(const QString &name)
 {
-    static const QJsonObject values = json(R"({
+    static const QJsonValue values = json(R"({
         "degreeCount": 12, "type": "Degree to Note",
         "@expr/last": {"subtract": [{"param": "degreeCount"}, 1]},
         "@expr/self": {"ref": "self"},
         "@expr/ring": {"choose": {"when": {"expr": {"ref": "ring"}}, "then": 1, "else": 2}}
-    })")
-                                          .toObject();
-    return values.value(name);
+    })");
+    return values[name];
 }
 
 // The result as JSON, or the reason why there is none.
@@ -59,83 +62,82 @@ template <typename Function> QString resultOf(Function function)
     }
 }
 
+// Each line is a value and what comes out.
+void addRows(const QByteArray &lines)
+{
+    QTest::addColumn<QByteArray>("value");
+    QTest::addColumn<QString>("result");
+    for (const QByteArray &line : lines.trimmed().split('\n')) {
+        const int arrow = line.indexOf(" => ");
+        QTest::newRow(line) << line.left(arrow) << QString(line.mid(arrow + 4));
+    }
+}
+
 } // namespace
 
 void ExpressionTest::evaluates_data()
 {
-    QTest::addColumn<QByteArray>("expression");
-    QTest::addColumn<QString>("result");
-
-    const std::pair<const char *, const char *> rows[] = {
-        {"5",                                                      "5"                                            },
-        {R"([1,{"add":[1,1]}])",                                   R"([1,{"add":[1,1]}])"                         },
-        {R"({"literal":{"add":[1,2]}})",                           R"({"add":[1,2]})"                             },
-        {R"({"subtract":[{"param":"degreeCount"},1]})",            "11"                                           },
-        {R"({"min":[{"ref":"last"},12]})",                         "11"                                           },
-        {R"({"floorDivide":[-7,2]})",                              "-4"                                           },
-        {R"({"mod":[-1,3]})",                                      "2"                                            },
-        {R"({"equal":[{"add":[0.5,0.5]},1]})",                     "true"                                         },
-        {R"({"and":[false,5]})",                                   "false"                                        },
-        {R"({"choose":{"when":false,"then":1,"else":{}}})",        "1"                                            },
-        {R"({"lookup":{"values":[5,6],"index":1}})",               "6"                                            },
-        {R"({"format":{"template":"CC {0} Value","args":[7]}})",   R"("CC 7 Value")"                              },
-        {R"({"format":{"template":"{0}{0}","args":["{1}",0.1]}})",
-         R"("0.100000000000000010.10000000000000001")"                                                            },
-        {"{}",                                                     "Expression must contain exactly one operation"},
-        {R"({"and":[true,5]})",                                    "Expression requires a boolean"                },
-        {R"({"or":[true,{"param":"x"}]})",                         "Unknown or valueless parameter: x"            },
-        {R"({"ref":"x"})",                                         "Unknown expression reference: x"              },
-        {R"({"lessThan":[1,"2"]})",                                "Expression requires a finite number"          },
-        {R"({"multiply":[1e308,10]})",                             "Nonfinite expression result"                  },
-        {R"({"floorDivide":[1,0]})",                               "Expression division by zero"                  },
-        {R"({"mod":[4,-3]})",                                      "Expression modulo requires a positive divisor"},
-        {R"({"power":[1,2]})",                                     "Unknown expression operation: power"          },
-        {R"({"power":1})",                                         "Invalid binary expression: power"             },
-        {R"({"choose":{"when":{},"then":1}})",                     "Invalid choose expression"                    },
-        {R"({"lookup":{"values":[5,6],"index":2}})",               "Invalid expression lookup index"              },
-        {R"({"lookup":{"values":[5,6],"index":0.5}})",             "Invalid expression lookup index"              },
-        {R"({"format":{"template":"{0}","args":[null]}})",         "Invalid format argument"                      },
-        {R"({"ref":"self"})",                                      "Expression nesting exceeds 64"                },
-        {R"({"ref":"ring"})",                                      "Expression nesting exceeds 64"                },
-    };
-    for (const auto &[expression, result] : rows)
-        QTest::newRow(expression) << QByteArray(expression) << QString(result);
+    addRows(R"(
+5 => 5
+[1,{"add":[1,1]}] => [1,{"add":[1,1]}]
+{"literal":{"add":[1,2]}} => {"add":[1,2]}
+{"subtract":[{"param":"degreeCount"},1]} => 11
+{"min":[{"ref":"last"},12]} => 11
+{"floorDivide":[-7,2]} => -4
+{"mod":[-1,3]} => 2
+{"equal":[{"add":[0.5,0.5]},1]} => true
+{"and":[false,5]} => false
+{"choose":{"when":false,"then":1,"else":{}}} => 1
+{"lookup":{"values":[5,6],"index":1}} => 6
+{"format":{"template":"CC {0} Value","args":[7]}} => "CC 7 Value"
+{"format":{"template":"{0}{0}","args":["{1}",0.1]}} => "0.100000000000000010.10000000000000001"
+{} => Expression must contain exactly one operation
+{"and":[true,5]} => Expression requires a boolean
+{"or":[true,{"param":"x"}]} => Unknown or valueless parameter: x
+{"ref":"x"} => Unknown expression reference: x
+{"lessThan":[1,"2"]} => Expression requires a finite number
+{"multiply":[1e308,10]} => Nonfinite expression result
+{"floorDivide":[1,0]} => Expression division by zero
+{"mod":[4,-3]} => Expression modulo requires a positive divisor
+{"power":[1,2]} => Unknown expression operation: power
+{"power":1} => Invalid binary expression: power
+{"choose":{"when":{},"then":1}} => Invalid choose expression
+{"lookup":{"values":[5,6],"index":2}} => Invalid expression lookup index
+{"lookup":{"values":[5,6],"index":0.5}} => Invalid expression lookup index
+{"format":{"template":"{0}","args":[null]}} => Invalid format argument
+{"ref":"self"} => Expression nesting exceeds 64
+{"ref":"ring"} => Expression nesting exceeds 64
+)");
 }
 
 void ExpressionTest::evaluates()
 {
-    QFETCH(QByteArray, expression);
-    QTEST(resultOf([&] { return evaluate(json(expression), lookup); }), "result");
+    QFETCH(QByteArray, value);
+    QTEST(resultOf([&] { return evaluate(json(value), lookup); }), "result");
 }
 
 void ExpressionTest::judgesConditions_data()
 {
-    QTest::addColumn<QByteArray>("condition");
-    QTest::addColumn<QString>("result");
-
-    const std::pair<const char *, const char *> rows[] = {
-        {"{}",                                                            "true"                         },
-        {R"({"eq":{"param":"degreeCount","value":12}})",                  "true"                         },
-        {R"({"in":{"param":"degreeCount","values":[7,8]}})",              "false"                        },
-        {R"({"not":{"in":{"param":"degreeCount","values":[7,8]}}})",      "true"                         },
-        {R"({"allOf":[]})",                                               "true"                         },
-        {R"({"anyOf":[]})",                                               "false"                        },
-        {R"({"allOf":[{},{"eq":{"param":"degreeCount","value":"12"}}]})", "false"                        },
-        {R"({"anyOf":[{"expr":{"lessThan":[2,1]}},{}]})",                 "true"                         },
-        {R"({"expr":1})",                                                 "Expression requires a boolean"},
-        {R"({"eq":{"param":"type","value":1},"in":{}})",
-         "Condition must contain exactly one operation"                                                  },
-        {R"({"like":{}})",                                                "Unknown condition operation"  },
-    };
-    for (const auto &[condition, result] : rows)
-        QTest::newRow(condition) << QByteArray(condition) << QString(result);
+    addRows(R"(
+{} => true
+{"eq":{"param":"degreeCount","value":12}} => true
+{"in":{"param":"degreeCount","values":[7,8]}} => false
+{"not":{"in":{"param":"degreeCount","values":[7,8]}}} => true
+{"allOf":[]} => true
+{"anyOf":[]} => false
+{"allOf":[{},{"eq":{"param":"degreeCount","value":"12"}}]} => false
+{"anyOf":[{"expr":{"lessThan":[2,1]}},{}]} => true
+{"expr":1} => Expression requires a boolean
+{"eq":{"param":"type","value":1},"in":{}} => Condition must contain exactly one operation
+{"like":{}} => Unknown condition operation
+)");
 }
 
 void ExpressionTest::judgesConditions()
 {
-    QFETCH(QByteArray, condition);
-    const QJsonObject object = json(condition).toObject();
-    QTEST(resultOf([&] { return QJsonValue(evaluateCondition(object, lookup)); }), "result");
+    QFETCH(QByteArray, value);
+    const QJsonObject condition = json(value).toObject();
+    QTEST(resultOf([&] { return QJsonValue(evaluateCondition(condition, lookup)); }), "result");
 }
 
 void ExpressionTest::endsAtTheDeepestLevel()
@@ -209,6 +211,56 @@ void ExpressionTest::knowsNaturalMinorTables()
     QVERIFY(!isMinor(8, {0, 2, 3, 5, 7, 8, 10, 9}));
     QVERIFY(!isMinor(7, {0, 2, 4, 5, 7, 8, 10}));
     QVERIFY(!isMinor(6, {0, 2, 3, 5, 7, 8}));
+}
+
+void ExpressionTest::resolvesParameters_data()
+{
+    QTest::addColumn<QByteArray>("parameters");
+    QTest::addColumn<QString>("result");
+
+    // The value of "sync" is true.
+    const QByteArray sync = R"({"key":"sync","defaultValue":false},)";
+    QTest::newRow("value before default")
+        << sync + R"({"key":"a","b":{"expr":{"param":"sync"}}})"
+        << R"([{"defaultValue":false,"key":"sync"},{"b":true,"key":"a"}])";
+    QTest::newRow("left out")
+        << QByteArray(R"({"key":"a","availableWhen":{"eq":{"param":"sync","value":false}}})")
+        << "[]";
+    QTest::newRow("variant") << QByteArray(R"({"key":"a","unit":"ms","variants":[
+            {"when":{"eq":{"param":"sync","value":true}},"set":{"unit":null,"type":"choice"}},
+            {"when":{"eq":{"param":"sync","value":false}},"set":{"type":"real"}}]})")
+                             << R"([{"key":"a","type":"choice"}])";
+    QTest::newRow("default of a variant") << QByteArray(R"({"key":"a","b":{"expr":{"param":"c"}}},
+            {"key":"c","defaultValue":1,"availableWhen":{"expr":false},"variants":[
+            {"set":{"defaultValue":{"expr":{"ref":"two"}}}}]})")
+                                          << R"([{"b":2,"key":"a"}])";
+    QTest::newRow("two variants") << QByteArray(R"({"key":"a","variants":[{"set":{}},{}]})")
+                                  << "Overlapping metadata variants at a";
+    QTest::newRow("same key") << sync + R"({"key":"sync"})"
+                              << "Missing or duplicate metadata key";
+    QTest::newRow("ring") << QByteArray(R"({"key":"a","defaultValue":{"expr":{"param":"b"}}},
+                                           {"key":"b","defaultValue":{"expr":{"param":"a"}}})")
+                          << "Cyclic metadata defaults at b";
+    QTest::newRow("unknown") << QByteArray(R"({"key":"a","b":{"expr":{"param":"c"}}})")
+                             << "Unknown metadata parameter: c";
+}
+
+void ExpressionTest::resolvesParameters()
+{
+    QFETCH(QByteArray, parameters);
+    const QJsonArray definitions = json('[' + parameters + ']').toArray();
+    const QJsonObject values{
+        {"sync", true}
+    },
+        expressions{{"two", 2}};
+    QTEST(resultOf([&] { return resolveParameters(definitions, values, expressions); }), "result");
+}
+
+void ExpressionTest::collectsParameterNames()
+{
+    const QJsonValue metadata = json(R"([{"eq":{"param":"type","value":1}},
+        {"b":{"expr":{"add":[{"param":"min"},{"literal":{"param":"max"}}]}}}])");
+    QCOMPARE(collectParamRefs(metadata), (QSet<QString>{"type", "min"}));
 }
 
 QTEST_GUILESS_MAIN(ExpressionTest)
