@@ -45,15 +45,17 @@ bool PipeGraph::removePipe(pipe_id_t id)
 {
     if (!m_pipes->isValidId(id) || m_pipes->pipe(id).kind() == 0)
         return false;
-    const bool withChain = pipe_is_generator(m_pipes->pipe(id));
-    if (!withChain)
+    if (!pipe_is_generator(m_pipes->pipe(id))) {
         linkInChain(previousPipe(id), m_pipes->pipe(id).next());
-    do {
+        emptySlot(id);
+        return true;
+    }
+    // An emptied slot has no successor, so that even a ring comes to an end.
+    while (m_pipes->isValidId(id)) {
         const pipe_id_t next = m_pipes->pipe(id).next();
-        leaveList(id);
-        m_pipes->setPipe(id, {});
+        emptySlot(id);
         id = next;
-    } while (withChain && m_pipes->isValidId(id) && m_pipes->pipe(id).kind() != 0);
+    }
     return true;
 }
 
@@ -203,6 +205,12 @@ void PipeGraph::leaveList(pipe_id_t id)
         }
         previous = other;
     }
+}
+
+void PipeGraph::emptySlot(pipe_id_t id)
+{
+    leaveList(id);
+    m_pipes->setPipe(id, {});
 }
 
 void PipeGraph::linkInList(int list, pipe_id_t previous, pipe_id_t next)

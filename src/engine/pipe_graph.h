@@ -38,6 +38,7 @@ private:
 
     void enterList(pipe_id_t id, pipe_t &record);
     void leaveList(pipe_id_t id);
+    void emptySlot(pipe_id_t id);
     void linkInList(int list, pipe_id_t previous, pipe_id_t next); // previous 0: as the head
     void linkInChain(pipe_id_t previous, pipe_id_t next);
 
