@@ -1,26 +1,121 @@
+#include "engine/pipe_kind.h"
 #include "model/pipes/kinds/descriptors.h"
 #include "model/pipes/table_pipe.h"
+
+namespace {
+
+// A factor in 1/256, shown in percent.
+class AmplificationCodec final : public ParamCodec
+{
+public:
+    QVariant editValue(std::uint32_t stored) const override
+    {
+        return QVariant::fromValue(IntegerValue(percent(stored), 0, 25599));
+    }
+    QVariant displayValue(std::uint32_t stored) const override
+    {
+        return QStringLiteral("%1%").arg(percent(stored));
+    }
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override
+    {
+        const std::optional<IntegerValue> percentage = editedAs<IntegerValue>(edited);
+        if (!percentage)
+            return {};
+        // Rounded up, so that the percentage reads the same afterwards.
+        return (percentage->value * 256u + 99) / 100;
+    }
+
+private:
+    static int percent(std::uint32_t stored) { return static_cast<int>(stored * 100 >> 8); }
+};
+
+constexpr SignedCodec semitones{-127, 127};
+constexpr AmplificationCodec amplification;
+constexpr ChoiceCodec valueSource{options::valueSources};
+
+constexpr ParamSpec transposeSpecs[] = {
+    {1, "Semitones", "semitones", semitones}
+};
+
+constexpr ParamSpec velocityAmpSpecs[] = {
+    {1, "Amplification", "amplification", amplification}
+};
+
+constexpr ParamSpec rescaleSpecs[] = {
+    {1, "Kind",     "kind",    valueSource      },
+    {2, "In Low",   "inLow",   codecs::sevenBits},
+    {3, "In High",  "inHigh",  codecs::sevenBits},
+    {4, "Out Low",  "outLow",  codecs::sevenBits},
+    {5, "Out High", "outHigh", codecs::sevenBits},
+    {7, "Any Id?",  "anyId",   codecs::yesNo    },
+    {6, "Id",       "id",      codecs::sevenBits},
+};
+
+constexpr ParamSpec limiterSpecs[] = {
+    {1, "Kind",    "kind",    valueSource      },
+    {2, "Minimum", "minimum", codecs::sevenBits},
+    {3, "Maximum", "maximum", codecs::sevenBits},
+    {5, "Any Id?", "anyId",   codecs::yesNo    },
+    {4, "Id",      "id",      codecs::sevenBits},
+};
+
+// Works on the values of one kind of event, whose "Id" is a note, a controller or a channel.
+class ValueSourcePipe final : public BasePipe
+{
+public:
+    ValueSourcePipe(const IPipeContext &context, std::span<const ParamSpec> specs, ParamIndex id,
+                    ParamIndex anyId)
+        : BasePipe(context, specs), m_id(id), m_anyId(anyId)
+    {}
+
+private:
+    const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
+    {
+        enum { noteVelocity, channelPressure = 3 };
+        if (spec.param != m_id)
+            return spec.codec;
+        switch (pipe_get_param(pipe, 1)) {
+        case noteVelocity:
+            return codecs::note;
+        case channelPressure:
+            return codecs::channel;
+        default:
+            return spec.codec;
+        }
+    }
+
+    QVariant getDisplayValue(const pipe_t &pipe, const IParam &param) const override
+    {
+        if (param.getParamIndex() == m_id && pipe_get_param(pipe, m_anyId))
+            return QStringLiteral("N/A");
+        return BasePipe::getDisplayValue(pipe, param);
+    }
+
+    const ParamIndex m_id, m_anyId;
+};
+
+} // namespace
 
 namespace descriptors {
 
 std::unique_ptr<IModelPipe> transpose(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<BasePipe>(context);
+    return std::make_unique<BasePipe>(context, transposeSpecs);
 }
 
 std::unique_ptr<IModelPipe> velocityAmp(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<BasePipe>(context);
+    return std::make_unique<BasePipe>(context, velocityAmpSpecs);
 }
 
 std::unique_ptr<IModelPipe> rescale(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<BasePipe>(context);
+    return std::make_unique<ValueSourcePipe>(context, rescaleSpecs, 6, 7);
 }
 
 std::unique_ptr<IModelPipe> limiter(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<BasePipe>(context);
+    return std::make_unique<ValueSourcePipe>(context, limiterSpecs, 4, 5);
 }
 
 } // namespace descriptors
