@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QByteArray>
+#include <QMap>
+#include <QString>
+
+// The comments of a preset by position key. The pipeline of generator order n has the key
+// n * 256 + 255, so a comment stands above the first pipeline with a higher key.
+using Annotations = QMap<quint16, QString>;
+
+// Comments travel to the device and into files as one block: their count, then for each its text in
+// UTF-8, the byte 0xFF and the key, high byte first. `capacity` limits the whole block.
+constexpr int annotationBlockCapacity = 1024;
+
+QByteArray encodeAnnotations(const Annotations &comments, int capacity = annotationBlockCapacity);
+// Gives the complete entries of a damaged block, and says so in `ok`.
+Annotations decodeAnnotations(const QByteArray &block, bool *ok = nullptr);
+
+int annotationsByteSize(const Annotations &comments);
+int annotationsFreeBytes(const Annotations &comments, int capacity);
+int annotationTextCapacity(const Annotations &comments,
+                           int capacity); // for one more comment's text

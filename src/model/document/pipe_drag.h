@@ -1,0 +1,35 @@
+#pragma once
+
+#include "model/document/midi_pipeline_table_model.h"
+
+#include <QMimeData>
+
+#include <optional>
+
+// Pipes and comments on their way from one place of a grid to another, or to another program. What
+// comes in is checked: it may come from anywhere.
+
+struct PipeDrag {
+    Cell source; // of the first pipe; invalid for one that stood nowhere
+    std::vector<StoredPipe> pipes;
+};
+
+struct CommentDrag {
+    int sourceRow;
+    QString text;
+};
+
+namespace drag {
+
+inline constexpr char pipesFormat[] = "application/x-midipipes",
+                      commentFormat[] = "application/x-comment";
+
+void write(QMimeData &data, const PipeDrag &pipes);
+void write(QMimeData &data, const CommentDrag &comment);
+void writeOwner(QMimeData &data, quint64 token);
+
+std::optional<PipeDrag> readPipes(const QMimeData &data); // at least one pipe
+std::optional<CommentDrag> readComment(const QMimeData &data);
+bool isFrom(const QMimeData &data, quint64 token);
+
+} // namespace drag

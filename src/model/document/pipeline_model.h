@@ -1,0 +1,266 @@
+#pragma once
+
+#include "engine/heap_pipes.h"
+#include "model/document/document_interfaces.h"
+#include "model/document/midi_pipeline_table_model.h"
+#include "model/document/pipe_menu.h"
+#include "model/document/preset_content.h"
+#include "model/i_live_device_info.h"
+#include "model/i_parameter_catalog.h"
+#include "model/i_sync.h"
+#include "model/pipes/param_update.h"
+
+#include <QAbstractItemModel>
+#include <QJsonObject>
+#include <QUndoStack>
+
+class QMimeData;
+struct PipeDrag;
+
+// The open preset: pipes, mappings, comments, port names and description, as an item model with a
+// row per pipeline or comment and one more row at the end, where new ones are dropped. Every edit
+// of a user is a step on the undo stack. It belongs to the GUI thread.
+class PipelineModel final : public QAbstractItemModel
+{
+    Q_OBJECT
+
+public:
+    enum Role {
+        PipeStateRole = 256, // PipeState bits
+        PipeBytesRole,
+        PipeRecordRole,
+        PortPipeRole, // true for inputs and outputs
+        PipeIdRole,
+        RemovableRole,
+        ColumnCountRole, // of a row, in column 0
+        RowKindRole,     // MidiPipelineTableModel::RowKind
+        ByteLimitRole = 265
+    };
+    enum PipeState { Bypassed = 1, Broken = 2, Mapped = 4 };
+    enum EditKind {
+        MoveEdit = 0x01,
+        RemoveEdit = 0x02,
+        ParameterEdit = 0x04,
+        AddEdit = 0x08,
+        CommentEdit = 0x10
+    };
+
+    // `sync` and `undoStack` must outlive the document.
+    PipelineModel(QUndoStack &undoStack, ISync &sync, QObject *parent = nullptr,
+                  int pipeSlots = MidiPipes::maxSlots, int mappingCapacity = 512);
+    PipelineModel(const PresetContent &preset, QUndoStack &undoStack, ISync &sync,
+                  QObject *parent = nullptr);
+
+    // Item model
+    QModelIndex index(int row, int column, const QModelIndex &parent = {}) const override;
+    QModelIndex index(Cell cell) const { return index(cell.row, cell.column); }
+    QModelIndex parent(const QModelIndex &index) const override;
+    using QObject::parent;
+    int rowCount(const QModelIndex &parent = {}) const override;
+    int columnCount(const QModelIndex &parent = {}) const override;
+    QVariant data(const QModelIndex &index, int role = Qt::DisplayRole) const override;
+    bool setData(const QModelIndex &index, const QVariant &value, int role = Qt::EditRole) override;
+    Qt::ItemFlags flags(const QModelIndex &index) const override;
+
+    // Drag and drop
+    Qt::DropActions supportedDragActions() const override;
+    Qt::DropActions supportedDropActions() const override;
+    QStringList mimeTypes() const override;
+    QMimeData *mimeData(const QModelIndexList &indexes) const override;
+    bool canDropMimeData(const QMimeData *data, Qt::DropAction action, int row, int column,
+                         const QModelIndex &parent) const override;
+    bool dropMimeData(const QMimeData *data, Qt::DropAction action, int row, int column,
+                      const QModelIndex &parent) override;
+    // Removes what another program took over.
+    void completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers, bool overOwnView);
+    quint64 ownerToken() const; // marks what is dragged from this document
+
+    // Surroundings
+    void setSync(ISync &sync) { m_sync = &sync; }
+    ISync &getSync() const { return *m_sync; }
+    bool isSynced() const { return m_sync->isSynced(); }
+    void setPipeNameProvider(const IPipeNameProvider *names) { m_names = names; }
+    const IPipeNameProvider *pipeNameProvider() const { return m_names; }
+    void setPropertiesStateStore(IPipePropertiesStateStore *store) { m_panelStates = store; }
+    void setDuplicateHandler(IDuplicateCornerCaseHandler *handler) { m_duplicateHandler = handler; }
+    void setParameterCatalog(const IParameterCatalog *catalog) { m_catalog = catalog; }
+    const IParameterCatalog *getParameterCatalog() const; // its own, else the program's
+    void setPipesListener(MidiPipes::IListener *listener)
+    {
+        m_store.MidiPipes::setListener(listener);
+    }
+    void setMappingsListener(MidiMappings::IParamListener *listener)
+    {
+        m_store.MidiMappings::setListener(listener);
+    }
+    void setAllowedEdits(int kinds) { m_allowedEdits = kinds; }
+    bool isEditAllowed(int kinds, const QModelIndex &index = {}) const; // and there is room for it
+    bool isEditKindAllowed(int kinds) const { return (m_allowedEdits & kinds) == kinds; }
+    bool canRemove(const QModelIndex &index) const;
+
+    // Content
+    QUndoStack &getUndoStack() const { return m_undoStack; }
+    const MidiPipes &getPipes() const { return m_store; }
+    const MidiMappings &getMappings() const { return m_store; }
+    const MidiPipelineTableModel &table() const { return m_table; }
+    bool isEmpty() const { return m_table.getRowCount() == 0; }
+    int pipeCapacity() const { return m_store.MidiPipes::capacity(); }
+    void setPipeCapacity(int count); // what the device offers
+    int freePipeSlots() const { return m_table.graph().freeSlots(); }
+    void setAnnotationCapacity(int bytes) { m_table.setAnnotationCapacity(bytes); }
+    int getAnnotationCapacity() const { return m_table.getAnnotationCapacity(); }
+    pipe_id_t getPipeIdAt(const QModelIndex &index) const;
+    pipe_t getPipeById(pipe_id_t id) const; // the empty record for an id outside the store
+    QModelIndex getIndexOfPipe(pipe_id_t id) const;
+    const Annotations &getAnnotations() const { return m_table.getAnnotations(); }
+    int getAnnotationBytesFree() const;
+    const QString &getDescription() const { return m_description; }
+    std::size_t getVersion() const { return m_version; }
+    const PortNames &getPortNames(PortNameSet set) const { return m_portNames[set]; }
+    QString getPortName(PortNameSet set, PortDir direction, int port) const;
+
+    // Edits of pipes: pipeline_model_edits.cpp
+    // Live changes go to the running pipe without an undo step. `pipe` is the record that the edit
+    // started from. A strict edit is refused when it would leave the preset broken.
+    bool modifyPipe(pipe_id_t id, const pipe_t &pipe,
+                    const std::vector<ParamUpdate::Change> &changes, bool live = false,
+                    bool strict = false, QString *error = nullptr);
+    bool setPipeParameter(pipe_id_t id, const pipe_t &pipe, ParamIndex param, std::uint32_t value,
+                          bool strict = false, QString *error = nullptr);
+    // Puts a record back that live changes have altered; nothing goes to the device.
+    void revertPreview(pipe_id_t id, const pipe_t &before);
+    void toggleBypass(const QModelIndex &index);
+    void changePortOfAll(int oldPort, int newPort, const QModelIndex &index);
+    // Where the pipe now stands; invalid when it may not stand there. Mappings beyond the free ones
+    // are left out and counted.
+    QModelIndex addNewPipe(StoredPipe pipe, const QModelIndex &target, bool chooseFreePort,
+                           int *lostMappings = nullptr);
+    void removePipe(const QModelIndex &index); // in column 0 the whole pipeline
+    void movePipe(const QModelIndex &from, const QModelIndex &to);
+    void duplicatePipeline(int row, bool withMappings);
+    bool selectParameter(pipe_id_t id, const QJsonObject &binding, QString *error = nullptr,
+                         const pipe_t *expected = nullptr);
+    void removeItems(const QModelIndexList &indexes); // pipes and comments, in one step
+
+    // Whole presets: pipeline_model_presets.cpp
+    InsertResult insertPreset(const PipelineModel &source, const QModelIndex &target);
+    InsertResult insertPresetFrom(IModelDataProvider &provider, const QString &title, int row,
+                                  QIODevice &device);
+    InsertResult insertPresetFromFile(IModelDataProvider &provider, int row);
+    // One undo step from the present preset to the one in the JSON; a refused one changes nothing.
+    bool replacePresetWithJson(QIODevice &json, const IPipeNameProvider &names,
+                               const ILiveDeviceInfo *device, QString *error = nullptr,
+                               QStringList *warnings = nullptr);
+    // The same, but only when both presets mean the same.
+    bool replacePresetCheckingEquivalence(QIODevice &json, const IPipeNameProvider &names,
+                                          const ILiveDeviceInfo *device, bool &equivalent,
+                                          QString *error = nullptr);
+
+    // Mappings: pipeline_model_mappings.cpp
+    std::uint16_t mapParameter(pipe_id_t pipe, int slot, ParamMapping mapping); // its number, or 0
+    void unmapParameter(int slot, std::uint16_t id);
+    enum class MappingChange { Nothing, AlreadyThere, Replaced };
+    MappingChange changeMapping(const MidiMappings::param_info_t &before,
+                                const MidiMappings::param_info_t &after);
+    void clearAllMappings();
+
+    // Comments, port names, description: pipeline_model_texts.cpp
+    // At the row of `index`, or directly below it when `after` is set and a comment stands there.
+    bool addComment(const QModelIndex &index, const QString &text, bool after);
+    void removeComment(const QModelIndex &index);
+    bool setComment(const QModelIndex &index, const QString &text); // an empty text removes it
+    bool canAddComments(QString *error = nullptr) const;
+    static constexpr char commentsExceedCapacity[] =
+        "Imported preset comments exceed the annotation capacity of the current device or profile.";
+    void requestAddComment(int row); // asks the views for the text
+    void copyComment(const QModelIndex &index) const;
+    void setPortNames(PortNameSet set, const PortNames &names, bool undoable);
+    void setDescription(const QString &text, bool undoable = true);
+
+    // Menu of a cell: pipeline_model_menu.cpp
+    std::vector<PipeMenuEntry> getPipeMenuEntries(int row, int column) const;
+    void triggerPipeMenuEntry(IModelDataProvider &provider, int row, int column, int action);
+
+    // The whole preset as files hold it.
+    PresetContent content() const;
+    void
+    load(const PresetContent &preset); // no undo step; the device's port names stay as they are
+
+    // What undo commands and readers do. None of it makes an undo step.
+    // An edit stands between these two; `index` is the cell to announce and to select.
+    void beginUndoStep(const QModelIndex &index = {});
+    void endUndoStep(const QModelIndex &index = {});
+    void beginUpdate() { m_store.beginUpdate(); }
+    void endUpdate(Cell changed);
+    void setParameters(Cell cell, const std::vector<ParamUpdate::Change> &changes);
+    void replaceRecord(Cell cell, const pipe_t &record);
+    void putPipe(Cell cell, const StoredPipe &pipe); // column 0: a pipeline of its own
+    StoredPipe takePipe(Cell cell);
+    void movePipeCell(Cell from, Cell to);
+    void moveRow(int from, int to);
+    void insertMapping(Cell cell, int slot, const ParamMapping &mapping);
+    void removeMapping(Cell cell, int slot, const ParamMapping &mapping);
+    enum class RowChange { Inserted, Removed, TextOnly };
+    void replaceComments(const Annotations &comments, int row, RowChange change);
+    void setAnnotations(const Annotations &comments);
+    void applyPortNames(PortNameSet set, const PortNames &names);
+    void replaceDescription(const QString &text);
+    void selectCell(Cell cell);
+    // As load, but the default port names stay, and the device gets the preset's own.
+    void replacePreset(const PresetContent &preset);
+
+public slots:
+    void setVersion(std::size_t version);
+    // Reports of the device.
+    void onPipeChanged(pipe_id_t id, const pipe_t &pipe);
+    void onPipelineChanged(port_t port, pipe_id_t id);
+    void deleteAllAnnotations();
+
+signals:
+    void versionChanged(std::size_t version);
+    void pipeTouched(const QModelIndex &index, const pipe_t &pipe, pipe_id_t id); // dropped
+    void pipeChanged(const QModelIndex &index);
+    void pipeRemoved(const QModelIndex &index);
+    void pipeSelectionChanged(const QModelIndex &index);
+    void descriptionChanged();
+    void latestMapping(int slot, const ParamMapping &mapping);
+    void paramChanged(const QModelIndex &index, ParamIndex param);
+    void addCommentRequested(const QModelIndex &index);
+
+private:
+    uint pipeState(pipe_id_t id) const;
+    QVariant pipeData(Cell cell, int role) const;
+    QVariant commentData(int row, int role) const;
+    bool startsPipeline(const pipe_t &pipe, Cell cell) const;
+    bool canJoin(const pipe_t &pipe, Cell cell, Cell leaving = {}) const;
+    void moveToNewPipeline(Cell from, int row);
+    bool canDropPipes(const PipeDrag &drag, Cell source, bool copies, Cell target) const;
+    bool copyPipes(const PipeDrag &drag, Cell target);
+    void warnOfLostMappings(int count) const;
+    void shiftPersistentColumns(int row, int from, int delta, int removedColumn = -1);
+    void movePersistentIndex(Cell from, Cell to);
+    void dropStalePersistentIndexes();
+    void refreshPortCells(PortDir direction, int port);
+    PipeMenuEntry presetMenu(const QString &verb, bool hasRoom) const;
+    void askChangePortOfAll(const QModelIndex &index);
+    void insertStoredPreset(IModelDataProvider &provider, int row, int slot);
+    void insertContent(IModelDataProvider &provider, const QString &title, int row,
+                       const PresetContent &preset);
+    void tellComments() { m_sync->setAnnotations(m_table.getAnnotations()); }
+
+    HeapPipes m_store;
+    MidiPipelineTableModel m_table;
+    QUndoStack &m_undoStack;
+    ISync *m_sync;
+    const IPipeNameProvider *m_names = nullptr;
+    const IParameterCatalog *m_catalog = nullptr;
+    IPipePropertiesStateStore *m_panelStates = nullptr;
+    IDuplicateCornerCaseHandler *m_duplicateHandler = nullptr;
+    QString m_description;
+    std::array<PortNames, 2> m_portNames;
+    std::size_t m_version = 0;
+    int m_undoDepth = 0;
+    int m_allowedEdits = ~0;
+};
+
+Q_DECLARE_METATYPE(pipe_t)

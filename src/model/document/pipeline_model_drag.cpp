@@ -1,0 +1,175 @@
+#include "model/document/pipeline_model.h"
+
+#include "model/document/pipe_drag.h"
+
+#include <QCoreApplication>
+#include <QGuiApplication>
+
+namespace {
+
+// An item model's drop is onto the parent, or at a place between its children.
+Cell dropCell(int row, int column, const QModelIndex &parent)
+{
+    return {row == -1 ? parent.row() : row, column == -1 ? parent.column() : column};
+}
+
+} // namespace
+
+quint64 PipelineModel::ownerToken() const
+{
+    return reinterpret_cast<quintptr>(this) ^
+           static_cast<quint64>(QCoreApplication::applicationPid());
+}
+
+Qt::DropActions PipelineModel::supportedDragActions() const
+{
+    Qt::DropActions actions;
+    actions.setFlag(Qt::MoveAction, isEditAllowed(MoveEdit));
+    actions.setFlag(Qt::CopyAction, isEditAllowed(AddEdit));
+    return actions;
+}
+
+Qt::DropActions PipelineModel::supportedDropActions() const { return supportedDragActions(); }
+
+QStringList PipelineModel::mimeTypes() const { return {drag::pipesFormat, drag::commentFormat}; }
+
+QMimeData *PipelineModel::mimeData(const QModelIndexList &indexes) const
+{
+    if (!isEditAllowed(MoveEdit) || indexes.isEmpty())
+        return nullptr;
+    auto data = std::make_unique<QMimeData>();
+    drag::writeOwner(*data, ownerToken());
+    const QModelIndex &first = indexes.first();
+    if (m_table.getRowType(first.row()) == MidiPipelineTableModel::CommentRow) {
+        drag::write(*data, CommentDrag{first.row(), m_table.getComment(first.row())});
+        return data.release();
+    }
+
+    std::vector<Cell> cells;
+    if (indexes.size() == 1 && first.column() == 0) {
+        for (int column = 0; column < m_table.getColumnCount(first.row()); ++column)
+            cells.push_back({first.row(), column});
+    } else {
+        for (const QModelIndex &index : indexes)
+            cells.push_back({index.row(), index.column()});
+    }
+    PipeDrag pipes;
+    for (const Cell cell : cells) {
+        const pipe_id_t id = m_table.getPipeIdAt(cell);
+        if (id == 0)
+            return nullptr;
+        pipes.pipes.push_back({m_store.pipe(id), m_store.mappingsOfPipe(id), {}});
+    }
+    if (cells.empty())
+        return nullptr;
+    pipes.source = cells.front();
+    drag::write(*data, pipes);
+    return data.release();
+}
+
+bool PipelineModel::canDropMimeData(const QMimeData *data, Qt::DropAction action, int row,
+                                    int column, const QModelIndex &parent) const
+{
+    const bool copies = action == Qt::CopyAction;
+    if (!data || !isEditAllowed(MoveEdit) || (copies && !isEditAllowed(AddEdit)))
+        return false;
+    const bool isOwn = drag::isFrom(*data, ownerToken());
+    if (const std::optional<CommentDrag> comment = drag::readComment(*data)) {
+        const bool staysHere = isOwn && !copies;
+        return isEditKindAllowed(CommentEdit) &&
+               (staysHere || comment->text.toUtf8().size() <= m_table.getCommentByteLimit(-1));
+    }
+    const std::optional<PipeDrag> pipes = drag::readPipes(*data);
+    if (!pipes)
+        return false;
+    return canDropPipes(*pipes, isOwn ? pipes->source : Cell{}, copies,
+                        dropCell(row, column, parent));
+}
+
+bool PipelineModel::canDropPipes(const PipeDrag &drag, Cell source, bool copies, Cell target) const
+{
+    if (!target.isValid())
+        return false;
+    const pipe_t &pipe = drag.pipes.front().record;
+    const int lastRow = m_table.getRowCount() - 1;
+    if (startsPipeline(pipe, target)) {
+        const bool isWholeRow = source.column == 0;
+        const bool staysLast =
+            isWholeRow && !copies && source.row == lastRow && target.row > lastRow;
+        return source.row != target.row && !staysLast;
+    }
+    const bool leaves = !copies && source.isValid();
+    if (leaves && target.row == source.row &&
+        (target.column == source.column || target.column == source.column + 1))
+        return false;
+    if (leaves && target.row == source.row && target.column > source.column)
+        --target.column;
+    const int columns = m_table.getColumnCount(target.row);
+    target.column = std::min(target.column, columns - (leaves && target.row == source.row ? 1 : 0));
+    return canJoin(pipe, target, leaves ? source : Cell{}) &&
+           (pipe.kind() != kind::output ||
+            m_table.findLoopFreePort(pipe[0] & 0x0F, target.row).has_value());
+}
+
+bool PipelineModel::dropMimeData(const QMimeData *data, Qt::DropAction action, int row, int column,
+                                 const QModelIndex &parent)
+{
+    if (!data)
+        return false;
+    const Cell target = dropCell(row, column, parent);
+    const bool moves = action == Qt::MoveAction && drag::isFrom(*data, ownerToken());
+    if (const std::optional<CommentDrag> comment = drag::readComment(*data)) {
+        const QModelIndex place = index(target.row, 0);
+        if (!moves)
+            return addComment(place, comment->text, true);
+        movePipe(index(comment->sourceRow, 0), place);
+        return true;
+    }
+    const std::optional<PipeDrag> pipes = drag::readPipes(*data);
+    if (!pipes || !target.isValid())
+        return false;
+    if (!moves || !pipes->source.isValid())
+        return copyPipes(*pipes, target);
+    const pipe_id_t id = m_table.getPipeIdAt(pipes->source);
+    const pipe_t pipe = m_store.pipe(id);
+    movePipe(index(pipes->source), index(target));
+    emit pipeTouched(index(target), pipe, id);
+    return true;
+}
+
+bool PipelineModel::copyPipes(const PipeDrag &drag, Cell target)
+{
+    // Mappings come along when Shift is held.
+    const bool withMappings = QGuiApplication::queryKeyboardModifiers().testFlag(Qt::ShiftModifier);
+    int lostMappings = 0;
+    QModelIndex first, next = index(target);
+    beginUndoStep(next);
+    for (StoredPipe pipe : drag.pipes) {
+        if (!withMappings)
+            pipe.mappings.clear();
+        int lost = 0;
+        const QModelIndex added = addNewPipe(std::move(pipe), next, true, &lost);
+        lostMappings += lost;
+        if (!added.isValid())
+            continue;
+        if (!first.isValid())
+            first = added;
+        next = index(added.row(), added.column() + 1);
+    }
+    endUndoStep(first);
+    warnOfLostMappings(lostMappings);
+    if (first.isValid())
+        emit pipeTouched(first, drag.pipes.front().record, getPipeIdAt(first));
+    return first.isValid();
+}
+
+void PipelineModel::completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers,
+                                     bool overOwnView)
+{
+    if (!isEditAllowed(MoveEdit | AddEdit) || overOwnView ||
+        modifiers & (Qt::ControlModifier | Qt::AltModifier))
+        return;
+    const std::optional<PipeDrag> pipes = drag::readPipes(data);
+    if (pipes && pipes->source.isValid())
+        removePipe(index(pipes->source));
+}

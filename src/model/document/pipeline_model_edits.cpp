@@ -1,0 +1,338 @@
+#include "model/document/pipeline_model.h"
+
+#include "engine/pipe_kind.h"
+#include "model/document/document_services.h"
+#include "model/document/edit_preview.h"
+#include "model/document/undo_commands.h"
+#include "model/pipes/catalog_binding.h"
+#include "model/pipes/pipe_descriptor.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr ParamIndex portParam = 1;
+
+// Keeps the device from changing the preset by itself while an edit is made.
+class MidiControlBlock
+{
+public:
+    explicit MidiControlBlock(ISync &sync) : m_sync(sync), m_result(sync.blockMidiControl()) {}
+    ~MidiControlBlock() { m_sync.unblockMidiControl(); }
+    MidiControlBlock(const MidiControlBlock &) = delete;
+    MidiControlBlock &operator=(const MidiControlBlock &) = delete;
+
+    bool presetChanged() const { return m_result & ISync::PresetChanged; }
+
+private:
+    ISync &m_sync;
+    const quint32 m_result;
+};
+
+bool refuse(QString *error, const QString &reason)
+{
+    if (error)
+        *error = reason;
+    return false;
+}
+
+QString brokenStateText(const EditVerdict &verdict)
+{
+    if (verdict.status == MidiPipeline::Ok)
+        return "Requested parameter update would create a broken pipe state.";
+    return QString("Requested parameter update would create a broken pipe state (%1).")
+        .arg(pipeline_status_text(verdict.status));
+}
+
+} // namespace
+
+bool PipelineModel::modifyPipe(pipe_id_t id, const pipe_t &pipe,
+                               const std::vector<ParamUpdate::Change> &changes, bool live,
+                               bool strict, QString *error)
+{
+    if (error)
+        error->clear();
+    if (!isEditAllowed(ParameterEdit) || !m_store.isValidId(id))
+        return false;
+    const Cell cell = m_table.findPipe(id);
+    if (live) {
+        beginUpdate();
+        for (const auto &[param, value] : changes)
+            m_table.setParam(id, param, value);
+        m_store.endUpdate();
+        if (cell.isValid())
+            emit dataChanged(index(cell), index(cell));
+        return true;
+    }
+
+    const MidiControlBlock block(*m_sync);
+    if (block.presetChanged())
+        return refuse(error, "Zentrix preset changed while applying the update.");
+    if (strict) {
+        const EditVerdict verdict = previewEdit(m_store, id, changes);
+        if (!verdict.isSound())
+            return refuse(error, brokenStateText(verdict));
+    }
+    if (!cell.isValid())
+        return false;
+    beginUndoStep(index(cell));
+    m_undoStack.push(new SetPipeParameterCommand(*this, cell, changes, pipe));
+    endUndoStep(index(cell));
+    return true;
+}
+
+bool PipelineModel::setPipeParameter(pipe_id_t id, const pipe_t &pipe, ParamIndex param,
+                                     std::uint32_t value, bool strict, QString *error)
+{
+    return modifyPipe(id, pipe,
+                      {
+                          {param, value}
+    },
+                      false, strict, error);
+}
+
+void PipelineModel::revertPreview(pipe_id_t id, const pipe_t &before)
+{
+    pipe_t record = before;
+    const pipe_t present = getPipeById(id);
+    record.setNext(present.next());
+    if (pipe_is_generator(present))
+        record[1] = present[1];
+    if (pipe_is_listed(present))
+        record[2] = present[2];
+    onPipeChanged(id, record);
+}
+
+void PipelineModel::toggleBypass(const QModelIndex &index)
+{
+    const pipe_id_t id = getPipeIdAt(index);
+    if (id != 0)
+        setPipeParameter(id, getPipeById(id), 0, !pipe_is_bypassed(getPipeById(id)));
+}
+
+void PipelineModel::changePortOfAll(int oldPort, int newPort, const QModelIndex &index)
+{
+    const int kind = m_table.getPipeAt({index.row(), index.column()}).kind();
+    if (!isEditAllowed(ParameterEdit) || (kind != kind::input && kind != kind::output))
+        return;
+    beginUndoStep(index);
+    for (int row = 0; row < m_table.getRowCount(); ++row) {
+        const std::optional<int> column = m_table.findPipeOfType(row, kind);
+        const pipe_id_t id = column ? m_table.getPipeIdAt({row, *column}) : 0;
+        if (id != 0 && static_cast<int>(pipe_get_param(m_store.pipe(id), portParam)) == oldPort)
+            setPipeParameter(id, m_store.pipe(id), portParam, newPort);
+    }
+    endUndoStep(index);
+}
+
+// Clocks, LFOs and CC pipes join a pipeline only behind its first pipe, and start one anywhere
+// else.
+bool PipelineModel::startsPipeline(const pipe_t &pipe, Cell cell) const
+{
+    if (pipe.kind() == kind::input)
+        return true;
+    const bool isInsideRow =
+        cell.column > 0 && m_table.getRowType(cell.row) == MidiPipelineTableModel::PipelineRow;
+    return pipe_has_modifier_mode(pipe) && !isInsideRow;
+}
+
+// An output ends its pipeline, and nothing stands behind it. `leaving` is a cell that will be
+// empty.
+bool PipelineModel::canJoin(const pipe_t &pipe, Cell cell, Cell leaving) const
+{
+    if (m_table.getRowType(cell.row) != MidiPipelineTableModel::PipelineRow || cell.column < 1)
+        return false;
+    const bool leavesRow = leaving.row == cell.row;
+    const int columns = m_table.getColumnCount(cell.row) - (leavesRow ? 1 : 0);
+    std::optional<int> output = m_table.findPipeOfType(cell.row, kind::output);
+    if (output && leavesRow && leaving.column == *output)
+        output.reset();
+    else if (output && leavesRow && leaving.column < *output)
+        --*output;
+    if (pipe.kind() == kind::output)
+        return !output && cell.column == columns;
+    return cell.column <= (output ? *output : columns);
+}
+
+QModelIndex PipelineModel::addNewPipe(StoredPipe pipe, const QModelIndex &target,
+                                      bool chooseFreePort, int *lostMappings)
+{
+    if (!isEditAllowed(AddEdit))
+        return {};
+    Cell cell =
+        target.isValid() ? Cell{target.row(), target.column()} : Cell{m_table.getRowCount(), 0};
+    const bool isFirst = startsPipeline(pipe.record, cell);
+    if (isFirst)
+        cell.column = 0;
+    else
+        cell.column = std::min(cell.column, m_table.getColumnCount(cell.row));
+    pipe_set_modifier_form(pipe.record, !isFirst);
+    if (!isFirst && !canJoin(pipe.record, cell))
+        return {};
+
+    if (chooseFreePort && pipe.record.kind() == kind::output) {
+        const int port = static_cast<int>(pipe_get_param(pipe.record, portParam));
+        if (const std::optional<port_t> freePort = m_table.findLoopFreePort(port, cell.row))
+            midilib::kindOf(pipe.record)->setParam({.pipe = &pipe.record}, portParam, *freePort);
+    }
+    const int lost = static_cast<int>(pipe.mappings.size()) - m_store.freeCount();
+    if (lost > 0)
+        pipe.mappings.resize(pipe.mappings.size() - lost);
+    if (lostMappings)
+        *lostMappings = std::max(lost, 0);
+
+    beginUndoStep();
+    m_undoStack.push(new AddNewPipeCommand(*this, cell, std::move(pipe)));
+    endUndoStep(index(cell));
+    return index(cell);
+}
+
+void PipelineModel::removePipe(const QModelIndex &target)
+{
+    if (!isEditAllowed(RemoveEdit) || getPipeIdAt(target) == 0)
+        return;
+    const int row = target.row();
+    const int last = target.column() > 0 ? target.column() : m_table.getColumnCount(row) - 1;
+    beginUndoStep(target);
+    for (int column = last; column >= target.column(); --column)
+        m_undoStack.push(new RemovePipeCommand(*this, {row, column}));
+    endUndoStep();
+}
+
+void PipelineModel::movePipe(const QModelIndex &from, const QModelIndex &to)
+{
+    const Cell source{from.row(), from.column()};
+    const int lastRow = m_table.getRowCount() - 1;
+    if (!isEditAllowed(MoveEdit) || source.row < 0 || source.row > lastRow)
+        return;
+    Cell target = to.isValid() ? Cell{to.row(), to.column()} : Cell{lastRow, source.column};
+
+    const bool isWholeRow =
+        source.column == 0 || m_table.getRowType(source.row) == MidiPipelineTableModel::CommentRow;
+    if (isWholeRow) {
+        target.row = std::min(target.row, lastRow);
+        if (target.row == source.row)
+            return;
+        beginUndoStep(from);
+        m_undoStack.push(new MoveRowCommand(*this, source.row, target.row));
+        endUndoStep(index(target));
+        return;
+    }
+    const pipe_t pipe = m_table.getPipeAt(source);
+    if (pipe.kind() == 0)
+        return;
+    if (startsPipeline(pipe, target)) {
+        moveToNewPipeline(source, target.row);
+        return;
+    }
+    const bool isSameRow = target.row == source.row;
+    if (isSameRow && source.column < target.column)
+        --target.column;
+    target.column =
+        std::min(target.column, m_table.getColumnCount(target.row) - (isSameRow ? 1 : 0));
+    if (target == source || !canJoin(pipe, target, source))
+        return;
+    beginUndoStep(from);
+    m_undoStack.push(new MovePipeCommand(*this, source, target));
+    endUndoStep(index(target));
+}
+
+// The pipe changes its form, and takes along the mappings that the new one has parameters for.
+void PipelineModel::moveToNewPipeline(Cell from, int row)
+{
+    const pipe_id_t id = m_table.getPipeIdAt(from);
+    StoredPipe pipe{m_store.pipe(id), m_store.mappingsOfPipe(id), {}};
+    pipe_set_modifier_form(pipe.record, false);
+    const QSet<int> mappable = availableParamIds(pipe.record);
+    std::erase_if(pipe.mappings, [&mappable](const MidiMappings::param_info_t &mapping) {
+        return !mappable.contains(mapping.mapping.parameter);
+    });
+    beginUndoStep(index(from));
+    m_undoStack.push(new RemovePipeCommand(*this, from));
+    m_undoStack.push(new AddNewPipeCommand(*this, {row, 0}, std::move(pipe)));
+    endUndoStep(index(row, 0));
+}
+
+void PipelineModel::duplicatePipeline(int row, bool withMappings)
+{
+    const int columns = m_table.getColumnCount(row);
+    if (!isEditAllowed(AddEdit) || m_table.getPipeIdAt({row, 0}) == 0)
+        return;
+    if (freePipeSlots() < columns &&
+        (!m_duplicateHandler ||
+         !m_duplicateHandler->askDuplicateWithoutSpace(freePipeSlots(), columns)))
+        return;
+
+    int lost = 0;
+    beginUndoStep();
+    for (int column = 0; column < columns; ++column) {
+        const pipe_id_t id = m_table.getPipeIdAt({row, column});
+        StoredPipe copy{m_store.pipe(id), {}, {}};
+        if (withMappings)
+            copy.mappings = m_store.mappingsOfPipe(id);
+        int lostHere = 0;
+        addNewPipe(std::move(copy), index(row + 1, column), true, &lostHere);
+        lost += lostHere;
+    }
+    emit pipeChanged(index(row + 1, 0));
+    endUndoStep();
+    warnOfLostMappings(lost);
+}
+
+void PipelineModel::warnOfLostMappings(int count) const
+{
+    if (count > 0 && documentServices().warn)
+        documentServices().warn(tr("Warning!"),
+                                tr("Out of mappings memory! %1 mapping%2 couldn't be set.")
+                                    .arg(count)
+                                    .arg(count == 1 ? "" : "s"));
+}
+
+bool PipelineModel::selectParameter(pipe_id_t id, const QJsonObject &binding, QString *error,
+                                    const pipe_t *expected)
+{
+    if (error)
+        error->clear();
+    if (!isEditAllowed(ParameterEdit))
+        return false;
+    const MidiControlBlock block(*m_sync);
+    if (block.presetChanged())
+        return refuse(error, "Zentrix preset changed while choosing the parameter.");
+    const Cell cell = m_table.findPipe(id);
+    if (!cell.isValid())
+        return refuse(error, "The target pipe is no longer available.");
+    const pipe_t before = m_store.pipe(id);
+    if (expected && *expected != before)
+        return refuse(error,
+                      "The pipe changed while choosing the parameter. Please reopen the picker.");
+    const std::optional<pipe_t> after = pipeFromCatalogBinding(binding, before);
+    if (!after)
+        return refuse(error, "The selected parameter has an unsupported configuration.");
+    if (*after == before)
+        return true;
+
+    const QSet<int> mappable = availableParamIds(*after);
+    beginUndoStep(index(cell));
+    for (const MidiMappings::param_info_t &mapping : m_store.mappingsOfPipe(id)) {
+        if (!mappable.contains(mapping.mapping.parameter))
+            m_undoStack.push(new UnmapCommand(*this, cell, mapping.slot, mapping.mapping));
+    }
+    m_undoStack.push(new SelectParameterCommand(*this, cell, before, *after));
+    endUndoStep(index(cell));
+    return true;
+}
+
+void PipelineModel::removeItems(const QModelIndexList &indexes)
+{
+    if (!isEditAllowed(RemoveEdit) || indexes.isEmpty())
+        return;
+    const QList<QPersistentModelIndex> items(indexes.begin(), indexes.end());
+    beginUndoStep();
+    for (const QPersistentModelIndex &item : items) {
+        if (m_table.getRowType(item.row()) == MidiPipelineTableModel::CommentRow)
+            removeComment(item);
+        else
+            removePipe(item);
+    }
+    endUndoStep();
+}

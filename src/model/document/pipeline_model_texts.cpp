@@ -1,0 +1,192 @@
+#include "model/document/pipeline_model.h"
+
+#include "engine/pipe_kind.h"
+#include "model/document/undo_commands.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+
+namespace {
+
+constexpr int noRow = -1;
+
+} // namespace
+
+bool PipelineModel::addComment(const QModelIndex &index, const QString &text, bool after)
+{
+    if (text.isEmpty() || text.toUtf8().size() > m_table.getCommentByteLimit(noRow))
+        return false;
+    int row = index.isValid() ? index.row() : m_table.getRowCount();
+    if (after && m_table.getRowType(row) == MidiPipelineTableModel::CommentRow)
+        ++row;
+    beginUndoStep();
+    m_undoStack.push(
+        new ChangeCommentCommand(*this, m_table.withComment(row, text), row, RowChange::Inserted));
+    endUndoStep();
+    return true;
+}
+
+void PipelineModel::removeComment(const QModelIndex &index)
+{
+    const int row = index.row();
+    if (m_table.getRowType(row) != MidiPipelineTableModel::CommentRow)
+        return;
+    beginUndoStep();
+    m_undoStack.push(
+        new ChangeCommentCommand(*this, m_table.withoutComment(row), row, RowChange::Removed));
+    endUndoStep();
+}
+
+bool PipelineModel::setComment(const QModelIndex &index, const QString &text)
+{
+    const int row = index.row();
+    if (m_table.getRowType(row) != MidiPipelineTableModel::CommentRow ||
+        text == m_table.getComment(row) || text.toUtf8().size() > m_table.getCommentByteLimit(row))
+        return false;
+    if (text.isEmpty()) {
+        removeComment(index);
+        return true;
+    }
+    beginUndoStep();
+    m_undoStack.push(new ChangeCommentCommand(*this, m_table.withCommentText(row, text), row,
+                                              RowChange::TextOnly));
+    endUndoStep();
+    return true;
+}
+
+void PipelineModel::deleteAllAnnotations()
+{
+    if (!isEditAllowed(RemoveEdit) || m_table.getAnnotations().isEmpty())
+        return;
+    beginUndoStep();
+    for (int row = m_table.getRowCount() - 1; row >= 0; --row)
+        removeComment(index(row, 0));
+    endUndoStep();
+}
+
+bool PipelineModel::canAddComments(QString *error) const
+{
+    QString reason;
+    if (m_sync->isSynced() && !m_sync->hasCapability(ISync::Comments))
+        reason = "The current device does not support annotations.";
+    else if (m_table.getCommentByteLimit(noRow) <= 0)
+        reason = commentsExceedCapacity;
+    if (error)
+        *error = reason;
+    return reason.isEmpty();
+}
+
+void PipelineModel::requestAddComment(int row)
+{
+    const QModelIndex target = index(row, 0);
+    if (isEditAllowed(CommentEdit, target))
+        emit addCommentRequested(target);
+}
+
+void PipelineModel::copyComment(const QModelIndex &index) const
+{
+    if (m_table.getRowType(index.row()) == MidiPipelineTableModel::CommentRow)
+        QGuiApplication::clipboard()->setText(m_table.getComment(index.row()));
+}
+
+void PipelineModel::replaceComments(const Annotations &comments, int row, RowChange change)
+{
+    switch (change) {
+    case RowChange::Inserted:
+        beginInsertRows({}, row, row);
+        m_table.setAnnotations(comments);
+        endInsertRows();
+        break;
+    case RowChange::Removed:
+        beginRemoveRows({}, row, row);
+        m_table.setAnnotations(comments);
+        endRemoveRows();
+        break;
+    case RowChange::TextOnly:
+        m_table.setAnnotations(comments);
+        emit dataChanged(index(row, 0), index(row, m_table.getColumnSpan()));
+        break;
+    }
+    tellComments();
+}
+
+void PipelineModel::setAnnotations(const Annotations &comments)
+{
+    emit layoutAboutToBeChanged();
+    m_table.setAnnotations(comments);
+    emit layoutChanged();
+    tellComments();
+}
+
+void PipelineModel::setPortNames(PortNameSet set, const PortNames &names, bool undoable)
+{
+    if (!undoable) {
+        applyPortNames(set, names);
+        return;
+    }
+    beginUndoStep();
+    m_undoStack.push(new SetPortNamesCommand(*this, set, names));
+    endUndoStep();
+}
+
+void PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
+{
+    const PortNames before = m_portNames[set];
+    PortNames onDevice;
+    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
+        for (port_t port = 0; port < 16; ++port)
+            onDevice.of(direction, port) = set == PresetNames
+                                               ? m_sync->portName(direction, port)
+                                               : m_sync->devicePortName(direction, port);
+    }
+    if (names == before && names == onDevice)
+        return;
+
+    m_portNames[set] = names;
+    if (set == DeviceNames && names != onDevice)
+        m_sync->saveDevicePortNames(names);
+    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
+        for (port_t port = 0; port < 16; ++port) {
+            const QString &name = names.of(direction, port);
+            if (set == PresetNames &&
+                (name != before.of(direction, port) || name != onDevice.of(direction, port)))
+                m_sync->setPortName(direction, port, name);
+            refreshPortCells(direction, port);
+        }
+    }
+}
+
+void PipelineModel::refreshPortCells(PortDir direction, int port)
+{
+    constexpr ParamIndex portParam = 1;
+    const int kind = direction == PortDir::Input ? kind::input : kind::output;
+    for (int row = 0; row < m_table.getRowCount(); ++row) {
+        const std::optional<int> column = m_table.findPipeOfType(row, kind);
+        if (!column)
+            continue;
+        const QModelIndex cell = index(row, *column);
+        if (static_cast<int>(pipe_get_param(getPipeById(getPipeIdAt(cell)), portParam)) == port)
+            emit dataChanged(cell, cell, {PortPipeRole, Qt::DecorationRole});
+    }
+}
+
+void PipelineModel::setDescription(const QString &text, bool undoable)
+{
+    if (text == m_description)
+        return;
+    if (!undoable) {
+        replaceDescription(text);
+        return;
+    }
+    beginUndoStep();
+    m_undoStack.push(new SetDescriptionCommand(*this, text));
+    endUndoStep();
+}
+
+void PipelineModel::replaceDescription(const QString &text)
+{
+    if (text == m_description)
+        return;
+    m_description = text;
+    emit descriptionChanged();
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "engine/heap_pipes.h"
+#include "model/document/annotations.h"
+#include "model/i_sync.h"
+
+enum PortNameSet { PresetNames, DeviceNames };
+
+// A whole preset as data: what files hold, what undo swaps, what a device sends.
+struct PresetContent {
+    explicit PresetContent(const HeapPipes &store) : store(store) {}
+    // Empty; the capacities include slot 0 and record 0.
+    PresetContent(int pipeCapacity, int mappingCapacity) : store(pipeCapacity, mappingCapacity) {}
+
+    HeapPipes store;
+    QString description;
+    std::array<PortNames, 2> portNames; // by PortNameSet
+    Annotations comments;
+};

@@ -1,0 +1,59 @@
+#include "model/document/undo_commands.h"
+
+#include "engine/pipe_kind.h"
+
+#include <array>
+#include <ranges>
+
+namespace {
+
+constexpr int paramCount = ParamMapping::maxParameter + 1;
+// One parameter can reset another that comes before it.
+constexpr int passes = 3;
+
+void setParam(pipe_t &pipe, ParamIndex param, std::uint32_t value)
+{
+    if (const midilib::IPipe *const kind = midilib::kindOf(pipe))
+        kind->setParam({.pipe = &pipe}, param, value);
+}
+
+} // namespace
+
+std::vector<ParamUpdate::Change> changesBack(const pipe_t &before, const pipe_t &after,
+                                             const pipe_t &present,
+                                             const std::vector<ParamUpdate::Change> &edited)
+{
+    std::array<std::uint32_t, paramCount> wanted;
+    for (ParamIndex param = 0; param < paramCount; ++param) {
+        const std::uint32_t old = pipe_get_param(before, param);
+        wanted[param] = old != pipe_get_param(after, param) ? old : pipe_get_param(present, param);
+    }
+
+    pipe_t pipe = present;
+    std::vector<ParamUpdate::Change> changes;
+    const auto restore = [&](ParamIndex param) {
+        if (param < 0 || param >= paramCount || pipe_get_param(pipe, param) == wanted[param])
+            return;
+        setParam(pipe, param, wanted[param]);
+        changes.emplace_back(param, wanted[param]);
+    };
+    for (const auto &[param, value] : edited | std::views::reverse)
+        restore(param);
+    for (int pass = 0; pass < passes; ++pass) {
+        for (ParamIndex param = 0; param < paramCount; ++param)
+            restore(param);
+    }
+    return changes;
+}
+
+void SetPipeParameterCommand::redo()
+{
+    m_document.setParameters(m_cell, m_changes);
+    m_after = m_document.table().getPipeAt(m_cell);
+}
+
+void SetPipeParameterCommand::undo()
+{
+    const pipe_t present = m_document.table().getPipeAt(m_cell);
+    m_document.setParameters(m_cell, changesBack(m_before, m_after, present, m_changes));
+}

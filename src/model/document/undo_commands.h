@@ -1,0 +1,281 @@
+#pragma once
+
+#include "model/document/pipeline_model.h"
+
+#include <QUndoCommand>
+
+// The steps that edits are made of. They remember, and let the document do the work. Pipes are
+// named by their cells: one that comes back can have another slot in the store.
+
+// Opens an edit: one more version, one update of the pipe store.
+class BeginStepCommand : public QUndoCommand
+{
+public:
+    BeginStepCommand(PipelineModel &document, Cell cell, bool selects)
+        : m_document(document), m_version(document.getVersion()), m_cell(cell), m_selects(selects)
+    {}
+
+    void redo() override
+    {
+        m_document.setVersion(m_version + 1);
+        m_document.beginUpdate();
+    }
+    void undo() override
+    {
+        m_document.endUpdate(m_cell);
+        m_document.setVersion(m_version);
+        if (m_selects)
+            m_document.selectCell(m_cell);
+    }
+
+private:
+    PipelineModel &m_document;
+    const std::size_t m_version;
+    const Cell m_cell;
+    const bool m_selects;
+};
+
+// Closes the edit.
+class EndStepCommand : public QUndoCommand
+{
+public:
+    EndStepCommand(PipelineModel &document, Cell cell, bool selects)
+        : m_document(document), m_version(document.getVersion()), m_cell(cell), m_selects(selects)
+    {}
+
+    void redo() override
+    {
+        m_document.endUpdate(m_cell);
+        m_document.setVersion(m_version);
+        if (m_selects)
+            m_document.selectCell(m_cell);
+    }
+    void undo() override
+    {
+        m_document.setVersion(m_version);
+        m_document.beginUpdate();
+    }
+
+private:
+    PipelineModel &m_document;
+    const std::size_t m_version;
+    const Cell m_cell;
+    const bool m_selects;
+};
+
+// Sets parameters of a pipe. Some take others with them, and undo brings those back too.
+class SetPipeParameterCommand : public QUndoCommand
+{
+public:
+    // `before` is the record that the edit started from: previews may have changed the stored one.
+    SetPipeParameterCommand(PipelineModel &document, Cell cell,
+                            std::vector<ParamUpdate::Change> changes, const pipe_t &before)
+        : m_document(document), m_cell(cell), m_changes(std::move(changes)), m_before(before)
+    {}
+
+    void redo() override;
+    void undo() override;
+
+private:
+    PipelineModel &m_document;
+    const Cell m_cell;
+    const std::vector<ParamUpdate::Change> m_changes;
+    const pipe_t m_before;
+    pipe_t m_after{};
+};
+
+// The changes that take `present` back by what lies between `before` and `after`. What else is
+// different in `present` stays. `edited` are the parameters that the edit named.
+std::vector<ParamUpdate::Change> changesBack(const pipe_t &before, const pipe_t &after,
+                                             const pipe_t &present,
+                                             const std::vector<ParamUpdate::Change> &edited);
+
+// Gives a pipe another record, as the parameter browser does.
+class SelectParameterCommand : public QUndoCommand
+{
+public:
+    SelectParameterCommand(PipelineModel &document, Cell cell, const pipe_t &before,
+                           const pipe_t &after)
+        : m_document(document), m_cell(cell), m_before(before), m_after(after)
+    {}
+
+    void redo() override { m_document.replaceRecord(m_cell, m_after); }
+    void undo() override { m_document.replaceRecord(m_cell, m_before); }
+
+private:
+    PipelineModel &m_document;
+    const Cell m_cell;
+    const pipe_t m_before, m_after;
+};
+
+class AddNewPipeCommand : public QUndoCommand
+{
+public:
+    AddNewPipeCommand(PipelineModel &document, Cell cell, StoredPipe pipe)
+        : m_document(document), m_cell(cell), m_pipe(std::move(pipe))
+    {}
+
+    void redo() override { m_document.putPipe(m_cell, m_pipe); }
+    void undo() override { m_pipe = m_document.takePipe(m_cell); }
+
+private:
+    PipelineModel &m_document;
+    const Cell m_cell;
+    StoredPipe m_pipe;
+};
+
+class RemovePipeCommand : public QUndoCommand
+{
+public:
+    RemovePipeCommand(PipelineModel &document, Cell cell) : m_document(document), m_cell(cell) {}
+
+    void redo() override { m_pipe = m_document.takePipe(m_cell); }
+    void undo() override { m_document.putPipe(m_cell, m_pipe); }
+
+private:
+    PipelineModel &m_document;
+    const Cell m_cell;
+    StoredPipe m_pipe;
+};
+
+// Moves a pipe to another place inside pipelines.
+class MovePipeCommand : public QUndoCommand
+{
+public:
+    MovePipeCommand(PipelineModel &document, Cell from, Cell to)
+        : m_document(document), m_from(from), m_to(to)
+    {}
+
+    void redo() override { m_document.movePipeCell(m_from, m_to); }
+    void undo() override { m_document.movePipeCell(m_to, m_from); }
+
+private:
+    PipelineModel &m_document;
+    const Cell m_from, m_to;
+};
+
+// Moves a whole pipeline or a comment.
+class MoveRowCommand : public QUndoCommand
+{
+public:
+    MoveRowCommand(PipelineModel &document, int from, int to)
+        : m_document(document), m_from(from), m_to(to)
+    {}
+
+    void redo() override { m_document.moveRow(m_from, m_to); }
+    void undo() override { m_document.moveRow(m_to, m_from); }
+
+private:
+    PipelineModel &m_document;
+    const int m_from, m_to;
+};
+
+class MapCommand : public QUndoCommand
+{
+public:
+    MapCommand(PipelineModel &document, Cell cell, int slot, const ParamMapping &mapping)
+        : m_document(document), m_cell(cell), m_slot(slot), m_mapping(mapping)
+    {}
+
+    void redo() override { m_document.insertMapping(m_cell, m_slot, m_mapping); }
+    void undo() override { m_document.removeMapping(m_cell, m_slot, m_mapping); }
+
+private:
+    PipelineModel &m_document;
+    const Cell m_cell;
+    const int m_slot;
+    const ParamMapping m_mapping;
+};
+
+class UnmapCommand : public QUndoCommand
+{
+public:
+    UnmapCommand(PipelineModel &document, Cell cell, int slot, const ParamMapping &mapping)
+        : m_document(document), m_cell(cell), m_slot(slot), m_mapping(mapping)
+    {}
+
+    void redo() override { m_document.removeMapping(m_cell, m_slot, m_mapping); }
+    void undo() override { m_document.insertMapping(m_cell, m_slot, m_mapping); }
+
+private:
+    PipelineModel &m_document;
+    const Cell m_cell;
+    const int m_slot;
+    const ParamMapping m_mapping;
+};
+
+// Adds, removes or changes a comment. Keys may have been dealt out anew, so both maps are kept.
+class ChangeCommentCommand : public QUndoCommand
+{
+public:
+    using RowChange = PipelineModel::RowChange;
+
+    ChangeCommentCommand(PipelineModel &document, const Annotations &after, int row,
+                         RowChange change)
+        : m_document(document), m_before(document.getAnnotations()), m_after(after), m_row(row),
+          m_change(change)
+    {}
+
+    void redo() override { m_document.replaceComments(m_after, m_row, m_change); }
+    void undo() override { m_document.replaceComments(m_before, m_row, opposite()); }
+
+private:
+    RowChange opposite() const
+    {
+        if (m_change == RowChange::TextOnly)
+            return m_change;
+        return m_change == RowChange::Inserted ? RowChange::Removed : RowChange::Inserted;
+    }
+
+    PipelineModel &m_document;
+    const Annotations m_before, m_after;
+    const int m_row;
+    const RowChange m_change;
+};
+
+class SetDescriptionCommand : public QUndoCommand
+{
+public:
+    SetDescriptionCommand(PipelineModel &document, const QString &text)
+        : m_document(document), m_before(document.getDescription()), m_after(text)
+    {}
+
+    void redo() override { m_document.replaceDescription(m_after); }
+    void undo() override { m_document.replaceDescription(m_before); }
+
+private:
+    PipelineModel &m_document;
+    const QString m_before, m_after;
+};
+
+class SetPortNamesCommand : public QUndoCommand
+{
+public:
+    SetPortNamesCommand(PipelineModel &document, PortNameSet set, const PortNames &names)
+        : m_document(document), m_set(set), m_before(document.getPortNames(set)), m_after(names)
+    {}
+
+    void redo() override { m_document.applyPortNames(m_set, m_after); }
+    void undo() override { m_document.applyPortNames(m_set, m_before); }
+
+private:
+    PipelineModel &m_document;
+    const PortNameSet m_set;
+    const PortNames m_before, m_after;
+};
+
+// Swaps the whole preset for another.
+class ReplacePresetCommand : public QUndoCommand
+{
+public:
+    ReplacePresetCommand(PipelineModel &document, const PresetContent &after)
+        : m_document(document), m_before(document.content()), m_after(after)
+    {}
+
+    void redo() override { m_document.replacePreset(m_after); }
+    void undo() override { m_document.replacePreset(m_before); }
+
+private:
+    PipelineModel &m_document;
+    const PresetContent m_before, m_after;
+};

@@ -1,0 +1,236 @@
+#include "model/files/preset_stream.h"
+
+#include "engine/midi_pipeline.h"
+#include "engine/pipe_graph.h"
+#include "model/files/legacy_pipe.h"
+
+#include <QtEndian>
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr qint32 magic = 0x56525A50; // "VRZP"
+constexpr int oldestFormat = 256, firstWithMappings = 258, firstWithPortNames = 264,
+              firstWithMappingModes = 276, firstWithComments = 276;
+constexpr int lastPortByte = 17;
+
+// Pipes are named by their place in the file, from 1 on.
+using Ordinals = std::array<std::uint8_t, MidiPipes::maxSlots>;
+
+struct ReadPipes {
+    std::map<int, pipe_id_t> slotOf; // by ordinal
+    std::map<std::pair<int, ParamIndex>, std::pair<pipe_id_t, ParamIndex>> movedParams;
+};
+
+QDataStream &operator<<(QDataStream &stream, const pipe_t &pipe)
+{
+    return stream << static_cast<qint8>(pipe[10]) << qFromLittleEndian<qint32>(&pipe.bytes[0])
+                  << qFromLittleEndian<qint32>(&pipe.bytes[4])
+                  << qFromLittleEndian<qint16>(&pipe.bytes[8]);
+}
+
+// The pipelines from top to bottom.
+std::vector<pipe_id_t> firstPipes(const MidiPipes &pipes)
+{
+    std::vector<pipe_id_t> first;
+    for (int list = 0; list < MidiPipes::listCount; ++list) {
+        for (const pipe_id_t id : pipes.portList(list)) {
+            if (pipe_is_generator(pipes.pipe(id)))
+                first.push_back(id);
+        }
+    }
+    std::ranges::sort(first, {}, [&](pipe_id_t id) { return generator_get_order(pipes.pipe(id)); });
+    return first;
+}
+
+qint8 portByte(const pipe_t &first)
+{
+    return static_cast<qint8>(first.kind() == kind::input ? first[0] & 0x0F
+                                                          : MidiPipes::portlessList);
+}
+
+Ordinals writeRows(QDataStream &stream, const MidiPipes &pipes)
+{
+    Ordinals ordinals{};
+    std::uint8_t ordinal = 0;
+    const std::vector<pipe_id_t> rows = firstPipes(pipes);
+    stream << static_cast<qint32>(rows.size());
+    for (const pipe_id_t first : rows) {
+        const MidiPipes::Walk chain = pipes.chain(first);
+        stream << portByte(pipes.pipe(first))
+               << static_cast<qint16>(std::ranges::distance(chain.begin(), chain.end()));
+        for (const pipe_id_t id : chain) {
+            stream << pipes.pipe(id);
+            ordinals[id] = ++ordinal;
+        }
+    }
+    return ordinals;
+}
+
+void writeMappings(QDataStream &stream, const MidiMappings &mappings, const Ordinals &ordinals)
+{
+    stream << static_cast<qint32>(mappings.countMappings());
+    for (int slot = 0; slot < MidiMappings::slotCount; ++slot) {
+        for (const std::uint16_t id : mappings.chain(slot)) {
+            ParamMapping mapping;
+            mappings.getEntry(id, mapping);
+            stream << static_cast<qint8>(ordinals[mapping.pipe]) << static_cast<qint8>(slot)
+                   << qFromLittleEndian<qint64>(&mapping);
+        }
+    }
+}
+
+bool readRow(QDataStream &stream, int format, PipeGraph &graph, int &pipesLeft, int &ordinal,
+             ReadPipes &read)
+{
+    qint8 port;
+    qint16 columns;
+    stream >> port >> columns;
+    pipesLeft -= columns;
+    if (stream.status() != QDataStream::Ok || static_cast<quint8>(port) > lastPortByte ||
+        columns < 0 || pipesLeft < 0)
+        return false;
+
+    pipe_id_t previous = 0;
+    for (int column = 0; column < std::max<int>(columns, 1); ++column) {
+        const std::vector<UpgradedPipe> pipes = readPipeRecord(stream, format);
+        if (stream.status() != QDataStream::Ok)
+            return false;
+        ++ordinal;
+        for (const UpgradedPipe &upgraded : pipes) {
+            const bool isFirst = previous == 0;
+            if (isFirst ? !pipe_is_generator(upgraded.pipe) : upgraded.pipe.kind() == kind::input)
+                return false;
+            previous = upgraded.pipe.kind() == 0 ? 0 : graph.insertPipe(previous, upgraded.pipe);
+            if (previous == 0)
+                return false;
+            read.slotOf.try_emplace(ordinal, previous);
+            for (const auto &[before, after] : upgraded.movedParams)
+                read.movedParams[{ordinal, before}] = {previous, after};
+        }
+    }
+    return true;
+}
+
+bool readRows(QDataStream &stream, int format, MidiPipes &pipes, ReadPipes &read)
+{
+    qint32 rows;
+    stream >> rows;
+    if (stream.status() != QDataStream::Ok || rows < 0 || rows > pipes.capacity())
+        return false;
+    PipeGraph graph(pipes);
+    int pipesLeft = pipes.capacity(), ordinal = 0;
+    for (int row = 0; row < rows; ++row) {
+        if (!readRow(stream, format, graph, pipesLeft, ordinal, read))
+            return false;
+    }
+    return MidiPipeline(pipes).status() == MidiPipeline::Ok;
+}
+
+// Before there were modes, byte 4 held the toggle and note flags in other places.
+void upgradeMapping(ParamMapping &mapping)
+{
+    mapping.low &= 0x7F;
+    mapping.high &= 0x7F;
+    mapping.flags = (mapping.flags & 0x80) >> 2 | (mapping.flags & 0x40) >> 5;
+    mapping.link[1] &= 0x7F;
+}
+
+bool readMappings(QDataStream &stream, int format, MidiMappings &mappings, const ReadPipes &read)
+{
+    qint32 count;
+    stream >> count;
+    if (stream.status() != QDataStream::Ok || count < 0 || count > mappings.capacity())
+        return false;
+    for (int i = 0; i < count; ++i) {
+        qint8 ordinal, slot;
+        qint64 bits;
+        stream >> ordinal >> slot >> bits;
+        if (stream.status() != QDataStream::Ok)
+            return false;
+        ParamMapping mapping;
+        qToLittleEndian(bits, &mapping);
+        if (format < firstWithMappingModes)
+            upgradeMapping(mapping);
+
+        const auto pipe = read.slotOf.find(static_cast<quint8>(ordinal));
+        if (pipe == read.slotOf.end())
+            continue; // its pipe was in no pipeline
+        pipe_id_t id = pipe->second;
+        const auto moved = read.movedParams.find({pipe->first, mapping.parameter});
+        if (moved != read.movedParams.end()) {
+            id = moved->second.first;
+            mapping.parameter = static_cast<std::uint8_t>(moved->second.second);
+        }
+        if (mappings.insertMapping(id, slot, mapping) == 0)
+            return false;
+    }
+    return true;
+}
+
+} // namespace
+
+bool writePresetStore(QDataStream &stream, const HeapPipes &store)
+{
+    const Ordinals ordinals = writeRows(stream, store);
+    writeMappings(stream, store, ordinals);
+    return stream.status() == QDataStream::Ok;
+}
+
+bool readPresetStore(QDataStream &stream, int format, HeapPipes &store)
+{
+    ReadPipes read;
+    return readRows(stream, format, store, read) &&
+           (format < firstWithMappings || readMappings(stream, format, store, read));
+}
+
+bool writePreset(QIODevice &device, const PresetContent &preset)
+{
+    QDataStream stream(&device);
+    stream.setVersion(QDataStream::Qt_5_15);
+    stream << magic << static_cast<qint16>(presetFormat) << preset.description;
+    for (const PortNames &set : preset.portNames) {
+        for (const auto &direction : set.names) {
+            for (const QString &name : direction)
+                stream << name;
+        }
+    }
+    stream << encodeAnnotations(preset.comments);
+    return writePresetStore(stream, preset.store);
+}
+
+std::optional<PresetContent> readPreset(QIODevice &device, int pipeCapacity, int mappingCapacity)
+{
+    QDataStream stream(&device);
+    stream.setVersion(QDataStream::Qt_5_15);
+    qint32 start;
+    qint16 format;
+    stream >> start >> format;
+    if (stream.status() != QDataStream::Ok || start != magic || format < oldestFormat ||
+        format > presetFormat)
+        return {};
+
+    PresetContent preset(pipeCapacity, mappingCapacity);
+    stream >> preset.description;
+    if (format >= firstWithPortNames) {
+        for (PortNames &set : preset.portNames) {
+            for (auto &direction : set.names) {
+                for (QString &name : direction)
+                    stream >> name;
+            }
+        }
+    }
+    if (format >= firstWithComments) {
+        QByteArray block;
+        stream >> block;
+        bool isWhole = false;
+        preset.comments = decodeAnnotations(block, &isWhole);
+        if (!isWhole)
+            return {};
+    }
+    if (!readPresetStore(stream, format, preset.store))
+        return {};
+    return preset;
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "engine/heap_pipes.h"
+#include "model/document/annotations.h"
+#include "model/i_pipe_name_provider.h"
+
+#include <array>
+#include <memory>
+
+// A name per port, first of the inputs, then of the outputs.
+struct PortNames {
+    std::array<std::array<QString, 16>, 2> names;
+
+    QString &of(PortDir direction, int port) { return names[static_cast<int>(direction)][port]; }
+    const QString &of(PortDir direction, int port) const
+    {
+        return names[static_cast<int>(direction)][port];
+    }
+    friend bool operator==(const PortNames &, const PortNames &) = default;
+};
+
+// The device as a preset document sees it.
+class ISync
+{
+public:
+    // What blockMidiControl reports.
+    enum PollResult : quint32 { PresetChanged = 1, DeviceAnswered = 2 };
+    // Bits of the capabilities that the document asks for.
+    enum Capability : quint32 { DevicePortNames = 1, Comments = 8 };
+
+    virtual bool hasCapability(quint32 anyOf) const = 0;
+    virtual quint32 blockMidiControl() = 0; // and polls once
+    virtual void unblockMidiControl() = 0;
+    virtual bool isSynced() const = 0;
+    virtual int currentPreset() const = 0;
+    virtual quint32 storedPresetMask() const = 0; // bit n: slot n holds a preset
+    virtual quint32 fetchPipeParam(pipe_id_t pipe, ParamIndex param) = 0;
+    // Null on failure; `error` may be 0 even then.
+    virtual std::shared_ptr<HeapPipes> download(int &error, int preset) = 0;
+    virtual QString presetName(int preset) = 0;
+    virtual bool downloadPresetPortNames(PortNames &names, int preset) = 0;
+    virtual Annotations downloadAnnotations(int preset) = 0;
+    virtual bool saveDevicePortNames(const PortNames &names) = 0;
+    virtual bool setPortName(PortDir direction, port_t port, const QString &name) = 0;
+    virtual QString portName(PortDir direction, port_t port) const = 0;
+    virtual QString devicePortName(PortDir direction, port_t port) const = 0;
+    virtual PortNames getDevicePortNames() const = 0;
+    virtual bool setAnnotations(const Annotations &comments) = 0;
+    virtual Annotations annotations() const = 0;
+
+protected:
+    ~ISync() = default;
+};
