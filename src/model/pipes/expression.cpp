@@ -9,46 +9,38 @@ namespace {
 
 constexpr int maxLevel = 64;
 
-[[noreturn]] void fail(const QString &reason) { throw std::runtime_error(reason.toStdString()); }
-
-struct Comparison {
-    const char *name;
-    bool (*apply)(double, double);
-};
-
-constexpr Comparison comparisons[] = {
-    {"lessThan",    [](double a, double b) { return a < b; } },
-    {"lessOrEqual", [](double a, double b) { return a <= b; }},
-};
-
-double floorDivide(double a, double b)
+QJsonValue floorDivide(double a, double b)
 {
     if (b == 0)
         fail("Expression division by zero");
     return std::floor(a / b);
 }
 
-double modulo(double a, double b)
+QJsonValue modulo(double a, double b)
 {
     if (b <= 0)
         fail("Expression modulo requires a positive divisor");
     return std::fmod(std::fmod(a, b) + b, b);
 }
 
-struct Calculation {
+struct NumberOperation {
     const char *name;
-    double (*apply)(double, double);
+    QJsonValue (*apply)(double, double);
 };
 
-constexpr Calculation calculations[] = {
-    {"add",                                 [](double a, double b) { return a + b; }},
-    {"subtract",                            [](double a, double b) { return a - b; }},
-    {"multiply",                            [](double a, double b) { return a * b; }},
-    {"floorDivide",                         floorDivide},
-    {"mod",                               modulo           },
-    {"min", [](double a,            double b) { return std::min(a, b); }                           },
-    {"max", [](double a,            double b) { return std::max(a, b); }                       },
+// clang-format off
+constexpr NumberOperation numberOperations[] = {
+    {"lessThan",    [](double a, double b) -> QJsonValue { return a < b; }},
+    {"lessOrEqual", [](double a, double b) -> QJsonValue { return a <= b; }},
+    {"add",         [](double a, double b) -> QJsonValue { return a + b; }},
+    {"subtract",    [](double a, double b) -> QJsonValue { return a - b; }},
+    {"multiply",    [](double a, double b) -> QJsonValue { return a * b; }},
+    {"floorDivide", floorDivide},
+    {"mod",         modulo},
+    {"min",         [](double a, double b) -> QJsonValue { return std::min(a, b); }},
+    {"max",         [](double a, double b) -> QJsonValue { return std::max(a, b); }},
 };
+// clang-format on
 
 QJsonValue binaryResult(const QString &name, const QJsonValue &a, const QJsonValue &b)
 {
@@ -58,20 +50,14 @@ QJsonValue binaryResult(const QString &name, const QJsonValue &a, const QJsonVal
         return requireBool(a) && requireBool(b);
     if (name == "or")
         return requireBool(a) || requireBool(b);
-    for (const Comparison &comparison : comparisons) {
-        if (name == comparison.name) {
-            const double left = requireNumber(a);
-            return comparison.apply(left, requireNumber(b));
-        }
-    }
-    for (const Calculation &calculation : calculations) {
-        if (name == calculation.name) {
-            const double left = requireNumber(a);
-            const double result = calculation.apply(left, requireNumber(b));
-            if (!std::isfinite(result))
-                fail("Nonfinite expression result");
-            return result;
-        }
+    for (const NumberOperation &operation : numberOperations) {
+        if (name != operation.name)
+            continue;
+        const double left = requireNumber(a);
+        const QJsonValue result = operation.apply(left, requireNumber(b));
+        if (result.isDouble() && !std::isfinite(result.toDouble()))
+            fail("Nonfinite expression result");
+        return result;
     }
     fail("Unknown expression operation: " + name);
 }
@@ -265,6 +251,8 @@ QJsonValue resolveValue(const QJsonValue &value, const Lookup &lookup)
         resolved.insert(member.key(), resolveValue(member.value(), lookup));
     return resolved;
 }
+
+void fail(const QString &reason) { throw std::runtime_error(reason.toStdString()); }
 
 bool requireBool(const QJsonValue &value)
 {

@@ -20,6 +20,7 @@ bool evaluateCondition(const QJsonObject &condition, const Lookup &lookup); // {
 // Puts the result in the place of every {"expr": expression} in the value.
 QJsonValue resolveValue(const QJsonValue &value, const Lookup &lookup);
 
+[[noreturn]] void fail(const QString &reason);
 bool requireBool(const QJsonValue &value);
 double requireNumber(const QJsonValue &value);
 

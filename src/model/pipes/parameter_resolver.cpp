@@ -4,12 +4,10 @@
 
 #include <QHash>
 
-#include <stdexcept>
+#include <optional>
 
 namespace zxmetadata {
 namespace {
-
-[[noreturn]] void fail(const QString &reason) { throw std::runtime_error(reason.toStdString()); }
 
 class Resolver
 {
@@ -77,8 +75,7 @@ QJsonValue Resolver::defaultOf(const QString &key)
 QJsonObject Resolver::variant(const QJsonObject &definition, const QString &member,
                               const char *overlapping)
 {
-    QJsonObject found;
-    bool isFound = false;
+    std::optional<QJsonObject> found;
     const QJsonArray variants = definition["variants"].toArray();
     for (const QJsonValue &variant : variants) {
         const QJsonObject changes = variant["set"].toObject();
@@ -86,12 +83,11 @@ QJsonObject Resolver::variant(const QJsonObject &definition, const QString &memb
             continue;
         if (!evaluateCondition(variant["when"].toObject(), m_lookup))
             continue;
-        if (isFound)
+        if (found)
             fail(overlapping + definition["key"].toString());
-        isFound = true;
         found = changes;
     }
-    return found;
+    return found.value_or(QJsonObject());
 }
 
 bool Resolver::isAvailable(const QJsonObject &definition)
