@@ -1,16 +1,86 @@
+#include "engine/pipe_kind.h"
 #include "model/pipes/kinds/descriptors.h"
 #include "model/pipes/table_pipe.h"
+#include "model/pipes/value_texts.h"
+
+#include <cmath>
+
+namespace {
+
+// How late the off-beat comes: a byte that people see as 50 to 90 percent.
+class SwingCodec final : public ParamCodec
+{
+public:
+    QVariant editValue(std::uint32_t stored) const override
+    {
+        const int percent = 50 + (40 * static_cast<int>(stored) + 254) / 255;
+        return QVariant::fromValue(IntegerValue(percent, 50, 90));
+    }
+    QVariant displayValue(std::uint32_t stored) const override
+    {
+        return QString("%1%").arg(50 + std::lround(40 * stored / 255.0));
+    }
+    std::optional<std::uint32_t> stored(const QVariant &edited) const override
+    {
+        const std::optional<IntegerValue> percent = editedAs<IntegerValue>(edited);
+        if (!percent)
+            return {};
+        return (percent->value - 50) * 255 / 40;
+    }
+};
+
+constexpr DivisionCodec division(timeDivisionTicks);
+constexpr RealCodec milliseconds = codecs::milliseconds(1, 12500);
+constexpr SwingCodec swing;
+constexpr PercentCodec accent(200, 0);
+constexpr ChoiceCodec pattern(options::arpeggiatorPatterns);
+constexpr SignedCodec octaves(-7, 7, -8);
+constexpr IntegerCodec upTo16(1, 16);
+
+constexpr ParamSpec repeaterParams[] = {
+    {1, "Time Division",      "timeDivision",     division     },
+    {2, "Note Length",        "noteLength",       milliseconds },
+    {3, "Quantize Note Ends", "quantizeNoteEnds", codecs::yesNo},
+    {4, "Swing",              "swing",            swing        },
+    {5, "Accent",             "accent",           accent       },
+};
+
+constexpr ParamSpec arpeggiatorParams[] = {
+    {6,  "Type",             "type",            pattern,       0, false},
+    {7,  "Octave Range",     "octaveRange",     octaves,       0, false},
+    {8,  "Repetitions",      "repetitions",     upTo16,        0, false},
+    {9,  "Retrigger Octave", "retriggerOctave", codecs::yesNo, 0, false},
+    {11, "Steps per Octave", "stepsPerOctave",  upTo16,        0, true },
+};
+
+class NoteRepeaterPipe final : public BasePipe
+{
+public:
+    explicit NoteRepeaterPipe(const IPipeContext &context, std::span<const ParamSpec> more = {})
+        : BasePipe(context, repeaterParams)
+    {
+        addParams(more);
+    }
+
+private:
+    const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
+    {
+        return spec.param == 2 && pipe_get_param(pipe, 3) ? division : spec.codec;
+    }
+};
+
+} // namespace
 
 namespace descriptors {
 
 std::unique_ptr<IModelPipe> noteRepeater(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<BasePipe>(context);
+    return std::make_unique<NoteRepeaterPipe>(context);
 }
 
 std::unique_ptr<IModelPipe> arpeggiator(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<BasePipe>(context);
+    return std::make_unique<NoteRepeaterPipe>(context, arpeggiatorParams);
 }
 
 } // namespace descriptors
