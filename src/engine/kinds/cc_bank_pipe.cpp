@@ -6,15 +6,28 @@ namespace midilib::kinds {
 
 const IPipe &ccBank()
 {
-    static constexpr TablePipe pipe;
+    // clang-format off
+    static constexpr ParamRow rows[] = {
+        {1,  {4, 0, 7}, same, 4}, // the controllers of the first four slots, bit after bit
+        {5,  {0, 0, 7}},
+        {6,  {3, 0, 7}},
+        {7,  {8, 0, 7}},
+        {8,  {9, 0, 7}},
+        {17, {7, 4, 4}}, // channel
+        {18, {0, 7, 1}, same, 1, same, 0, 1}, // mode
+    };
+    // clang-format on
+    static constexpr TablePipe pipe(rows);
     return pipe;
 }
 
 } // namespace midilib::kinds
 
-pipe_t make_cc_bank_pipe(bool)
+pipe_t make_cc_bank_pipe(bool modifier)
 {
-    pipe_t pipe;
-    pipe[10] = kind::ccBank;
+    pipe_t pipe{
+        {4, 0, 0, 5, 0x80, 0x80, 0x60, 0, 6, 7, kind::ccBank}
+    };
+    pipe_set_modifier_form(pipe, modifier);
     return pipe;
 }

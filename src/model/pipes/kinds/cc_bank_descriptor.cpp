@@ -1,11 +1,69 @@
+#include "engine/pipe_kind.h"
 #include "model/pipes/kinds/descriptors.h"
 #include "model/pipes/table_pipe.h"
+
+namespace {
+
+constexpr ChoiceCodec mode(options::ccBankModes);
+
+// clang-format off
+constexpr ParamSpec ccBankParams[] = {
+    {17, "Channel",     "channel",   codecs::channel,   0, true},
+    {18, "Mode",        "mode",      mode,              0, true},
+    {1,  "1st CC Id",   "1stCCId",   codecs::sevenBits},
+    {2,  "2nd CC Id",   "2ndCCId",   codecs::sevenBits},
+    {3,  "3rd CC Id",   "3rdCCId",   codecs::sevenBits},
+    {4,  "4th CC Id",   "4thCCId",   codecs::sevenBits},
+    {5,  "5th CC Id",   "5thCCId",   codecs::sevenBits},
+    {6,  "6th CC Id",   "6thCCId",   codecs::sevenBits},
+    {7,  "7th CC Id",   "7thCCId",   codecs::sevenBits},
+    {8,  "8th CC Id",   "8thCCId",   codecs::sevenBits},
+    {9,  "CC %1 Value", "CC%1Value", codecs::sevenBits,
+     IParam::LiveOnly | IParam::InvalidatesLayout, true, 8},
+};
+// clang-format on
+
+// The values of the slots live on the device, and are called after the controllers that they send.
+class CCBankPipe final : public BasePipe
+{
+public:
+    explicit CCBankPipe(const IPipeContext &context) : BasePipe(context, ccBankParams) {}
+
+private:
+    QString getName(const pipe_t &pipe, const IParam &param) const override
+    {
+        return param.isLiveOnly() ? withController(spec(param)->label, pipe, param)
+                                  : BasePipe::getName(pipe, param);
+    }
+    QString getKey(const pipe_t &pipe, const IParam &param) const override
+    {
+        return param.isLiveOnly() ? withController(spec(param)->key, pipe, param)
+                                  : BasePipe::getKey(pipe, param);
+    }
+    QVariant getEditValue(const pipe_t &pipe, const IParam &param) const override
+    {
+        return param.isLiveOnly()
+                   ? codecs::sevenBits.editValue(context().liveValue(param.getParamIndex()))
+                   : BasePipe::getEditValue(pipe, param);
+    }
+    QVariant getDisplayValue(const pipe_t &pipe, const IParam &param) const override
+    {
+        return getEditValue(pipe, param);
+    }
+
+    static QString withController(const char *text, const pipe_t &pipe, const IParam &param)
+    {
+        return QString(text).arg(pipe_get_param(pipe, param.getParamIndex() - 8));
+    }
+};
+
+} // namespace
 
 namespace descriptors {
 
 std::unique_ptr<IModelPipe> ccBank(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<BasePipe>(context);
+    return std::make_unique<CCBankPipe>(context);
 }
 
 } // namespace descriptors
