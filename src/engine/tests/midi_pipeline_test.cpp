@@ -1,6 +1,7 @@
 #include "engine/kinds/io_pipes.h"
 #include "engine/midi_pipeline.h"
 #include "engine/pipe_graph.h"
+#include "engine/pipe_kind.h"
 
 #include <QtTest>
 
@@ -12,23 +13,16 @@ namespace {
 enum : pipe_id_t { input = 1, transpose, output, virtualInput, virtualOutput, tempo, delay };
 constexpr port_t midiA = 0, midiB = 1, virtualA = 8, virtualB = 9;
 
-pipe_t ofKind(int kind)
-{
-    pipe_t pipe;
-    pipe[10] = static_cast<std::uint8_t>(kind);
-    return pipe;
-}
-
 void fill(MidiPipes &pipes)
 {
     PipeGraph graph(pipes);
     graph.insertPipe(0, make_input_pipe(virtualB));
-    graph.insertPipe(input, ofKind(kind::transpose));
+    graph.insertPipe(input, make_pipe(kind::transpose, {}));
     graph.insertPipe(transpose, make_output_pipe(virtualA));
     graph.insertPipe(0, make_input_pipe(virtualA));
     graph.insertPipe(virtualInput, make_output_pipe(midiA));
-    graph.insertPipe(0, ofKind(kind::clock));
-    graph.insertPipe(tempo, ofKind(kind::delay));
+    graph.insertPipe(0, make_pipe(kind::clock, {}));
+    graph.insertPipe(tempo, make_pipe(kind::delay, {}));
 }
 
 void setByte(MidiPipes &pipes, pipe_id_t id, int byte, int value)

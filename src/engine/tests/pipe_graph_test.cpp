@@ -1,6 +1,7 @@
 #include "engine/kinds/io_pipes.h"
 #include "engine/midi_pipeline.h"
 #include "engine/pipe_graph.h"
+#include "engine/pipe_kind.h"
 
 #include <QtTest>
 
@@ -16,13 +17,6 @@ Ids ids(const MidiPipes::Walk &walk)
     Ids found;
     std::ranges::copy(walk.begin(), walk.end(), std::back_inserter(found));
     return found;
-}
-
-pipe_t ofKind(int kind)
-{
-    pipe_t pipe;
-    pipe[10] = static_cast<std::uint8_t>(kind);
-    return pipe;
 }
 
 class Random
@@ -254,7 +248,7 @@ void PipeGraphTest::givesPipesTheFormOfTheirPlace()
     const auto stored = [&pipe](bool asHead) {
         MidiPipes pipes;
         PipeGraph graph(pipes);
-        const pipe_id_t head = graph.insertPipe(0, ofKind(kind::cc));
+        const pipe_id_t head = graph.insertPipe(0, make_pipe(kind::cc, {}));
         const pipe_id_t id = graph.insertPipe(asHead ? 0 : head, pipe);
         const pipe_t &result = pipes.pipe(id);
         return id == 0
@@ -269,9 +263,9 @@ void PipeGraphTest::listsTimedPipesBehindGenerators()
 {
     MidiPipes pipes;
     PipeGraph graph(pipes);
-    const pipe_id_t oldClock = graph.insertPipe(0, ofKind(kind::clock));
-    const pipe_id_t delay = graph.insertPipe(oldClock, ofKind(kind::delay));
-    const pipe_id_t newClock = graph.insertPipe(0, ofKind(kind::clock));
+    const pipe_id_t oldClock = graph.insertPipe(0, make_pipe(kind::clock, {}));
+    const pipe_id_t delay = graph.insertPipe(oldClock, make_pipe(kind::delay, {}));
+    const pipe_id_t newClock = graph.insertPipe(0, make_pipe(kind::clock, {}));
     QCOMPARE(ids(pipes.portList(MidiPipes::portlessList)), (Ids{newClock, oldClock, delay}));
 }
 
@@ -335,7 +329,7 @@ void PipeGraphTest::keepsLinksWhenARecordIsStored()
     MidiPipes pipes;
     PipeGraph graph(pipes);
     const pipe_id_t input = graph.insertPipe(0, make_input_pipe(3));
-    const pipe_id_t delay = graph.insertPipe(input, ofKind(kind::delay));
+    const pipe_id_t delay = graph.insertPipe(input, make_pipe(kind::delay, {}));
     const pipe_id_t second = graph.insertPipe(0, make_input_pipe(3));
     pipe_t record = make_input_pipe(3);
     pipe_set_bypassed(record, true);
@@ -353,13 +347,13 @@ void PipeGraphTest::takesSlotsThatChainsRanInto()
     MidiPipes pipes;
     PipeGraph graph(pipes);
     const pipe_id_t input = graph.insertPipe(0, make_input_pipe(0));
-    const pipe_id_t transpose = graph.insertPipe(input, ofKind(kind::transpose));
+    const pipe_id_t transpose = graph.insertPipe(input, make_pipe(kind::transpose, {}));
     pipe_t record = pipes.pipe(transpose);
     record.setNext(3);
     pipes.setPipe(transpose, record);
     QCOMPARE(MidiPipeline(pipes).status(), MidiPipeline::Ok);
 
-    QCOMPARE(graph.insertPipe(input, ofKind(kind::limiter)), 3);
+    QCOMPARE(graph.insertPipe(input, make_pipe(kind::limiter, {})), 3);
     QCOMPARE(ids(pipes.chain(input)), (Ids{input, 3, transpose}));
 }
 
