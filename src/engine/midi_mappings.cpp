@@ -4,20 +4,11 @@
 
 MidiMappings::MidiMappings(int capacity) : m_records(std::clamp(capacity, 1, maxRecords)) {}
 
-void MidiMappings::copyFrom(const MidiMappings &other)
-{
-    std::ranges::fill(m_records, ParamMapping{});
-    std::copy_n(other.m_records.begin(), std::min(capacity(), other.capacity()), m_records.begin());
-    m_heads = other.m_heads;
-}
-
 int MidiMappings::countMappings() const
 {
     int count = 0;
-    for (int slot = 0; slot < slotCount; ++slot) {
-        const Walk mappings = chain(slot);
-        count += static_cast<int>(std::ranges::distance(mappings.begin(), mappings.end()));
-    }
+    for (int slot = 0; slot < slotCount; ++slot)
+        count += static_cast<int>(std::ranges::distance(chain(slot)));
     return count;
 }
 
@@ -97,15 +88,14 @@ void MidiMappings::removeMapping(int slot, std::uint16_t id)
 {
     std::uint16_t previous = 0;
     for (const std::uint16_t other : chain(slot)) {
-        if (other != id) {
-            previous = other;
-            continue;
+        if (other == id) {
+            beginEdit();
+            link(slot, previous, nextInChain(id));
+            setRecord(id, {});
+            endEdit();
+            return;
         }
-        beginEdit();
-        link(slot, previous, nextInChain(id));
-        setRecord(id, {});
-        endEdit();
-        return;
+        previous = other;
     }
 }
 

@@ -43,7 +43,6 @@ public:
     MidiMappings &operator=(const MidiMappings &) = delete;
 
     void setListener(IParamListener *listener) { m_listener = listener; }
-    void copyFrom(const MidiMappings &other); // as many records as fit; tells no listener
 
     int capacity() const { return static_cast<int>(m_records.size()); } // including record 0
     int maxMappings() const { return capacity() - 1; }

@@ -2,8 +2,6 @@
 
 #include "engine/virtual_routing.h"
 
-#include <algorithm>
-
 namespace {
 
 using Slots = std::bitset<MidiPipes::maxSlots>;
@@ -41,8 +39,7 @@ bool isRing(const MidiPipes &pipes, pipe_id_t first, Slots &followed)
 MidiPipeline::Status checkList(const MidiPipes &pipes, int list, Slots &followed)
 {
     // Only a ring gives as many pipes as there are slots.
-    const MidiPipes::Walk walk = pipes.portList(list);
-    if (std::ranges::distance(walk.begin(), walk.end()) == pipes.capacity())
+    if (std::ranges::distance(pipes.portList(list)) == pipes.capacity())
         return MidiPipeline::ListLoop;
 
     const pipe_id_t head = pipes.getPortHead(list);

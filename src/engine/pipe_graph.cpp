@@ -103,6 +103,7 @@ pipe_id_t PipeGraph::previousPipe(pipe_id_t id) const
 
 pipe_id_t PipeGraph::generatorOf(pipe_id_t id) const
 {
+    // One pass over the store, in place of a search for each step back.
     std::array<pipe_id_t, MidiPipes::maxSlots> previous{};
     for (int other = m_pipes->capacity() - 1; other > 0; --other)
         previous[m_pipes->pipe(static_cast<pipe_id_t>(other)).next()] =
