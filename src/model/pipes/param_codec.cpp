@@ -104,8 +104,9 @@ std::optional<std::uint32_t> PercentCodec::stored(const QVariant &edited) const
 QVariant NoteCodec::editValue(std::uint32_t stored) const
 {
     NoteValue note;
-    note.value = static_cast<int>(std::min(stored, 127u));
-    note.maximum = 127;
+    note.value = std::min(static_cast<int>(stored), m_maximum);
+    note.maximum = m_maximum;
+    note.displayType = m_displayType;
     return QVariant::fromValue(note);
 }
 
@@ -119,17 +120,20 @@ std::optional<std::uint32_t> NoteCodec::stored(const QVariant &edited) const
 
 QVariant ChoiceCodec::editValue(std::uint32_t stored) const
 {
-    return QVariant::fromValue(ComboValue(m_options, static_cast<int>(stored)));
+    return QVariant::fromValue(ComboValue(m_options, static_cast<int>(stored) - m_first));
 }
 
 QVariant ChoiceCodec::displayValue(std::uint32_t stored) const
 {
-    return optionLabel(m_options, stored);
+    return optionLabel(m_options, stored - m_first);
 }
 
 std::optional<std::uint32_t> ChoiceCodec::stored(const QVariant &edited) const
 {
-    return selectedOption(edited, m_options.size());
+    const std::optional<std::uint32_t> option = selectedOption(edited, m_options.size());
+    if (!option)
+        return {};
+    return *option + m_first;
 }
 
 QVariant DivisionCodec::editValue(std::uint32_t stored) const

@@ -105,24 +105,34 @@ private:
     int m_maximum, m_carry;
 };
 
-// A MIDI note, 0 to 127.
+// A MIDI note, or what else the display types name.
 class NoteCodec final : public ParamCodec
 {
 public:
+    constexpr explicit NoteCodec(int maximum = 127, int displayType = NoteValue::FullNote)
+        : m_maximum(maximum), m_displayType(displayType)
+    {}
     QVariant editValue(std::uint32_t stored) const override;
     std::optional<std::uint32_t> stored(const QVariant &edited) const override;
+
+private:
+    int m_maximum, m_displayType;
 };
 
+// One of the options; the first is stored as `first`.
 class ChoiceCodec final : public ParamCodec
 {
 public:
-    constexpr explicit ChoiceCodec(const OptionTable &options) : m_options(options) {}
+    constexpr explicit ChoiceCodec(const OptionTable &options, int first = 0)
+        : m_options(options), m_first(first)
+    {}
     QVariant editValue(std::uint32_t stored) const override;
     QVariant displayValue(std::uint32_t stored) const override; // the label
     std::optional<std::uint32_t> stored(const QVariant &edited) const override;
 
 private:
     const OptionTable &m_options;
+    int m_first;
 };
 
 // A length in MIDI clocks, chosen among `ticks`.
