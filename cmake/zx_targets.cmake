@@ -33,7 +33,8 @@ function(zx_tests library)
         set_tests_properties(${test} PROPERTIES
             TIMEOUT 300
             ENVIRONMENT "QT_QPA_PLATFORM=offscreen;HOME=${home};XDG_CONFIG_HOME=${home}/config;\
-XDG_DATA_HOME=${home}/data;XDG_CACHE_HOME=${home}/cache"
+XDG_DATA_HOME=${home}/data;XDG_CACHE_HOME=${home}/cache;\
+LSAN_OPTIONS=print_suppressions=0:suppressions=${CMAKE_SOURCE_DIR}/cmake/known_leaks.txt"
         )
     endforeach()
 endfunction()

@@ -93,8 +93,8 @@ void AsyncTaskManagerTest::letsReceiverDeleteTask()
     for (int i = left; i > 0; --i) {
         auto *task = new WaitingTask;
         task->go.release();
-        connect(task, &IAsyncTask::finished, this, [&left](IAsyncTask *done) {
-            QCOMPARE(QThread::currentThread(), qApp->thread());
+        connect(task, &IAsyncTask::finished, this, [this, &left](IAsyncTask *done) {
+            QCOMPARE(QThread::currentThread(), thread());
             delete done;
             --left;
         });
