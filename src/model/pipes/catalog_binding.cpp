@@ -1,0 +1,73 @@
+#include "model/pipes/catalog_binding.h"
+
+#include "engine/kinds/cc_pipes.h"
+#include "engine/pipe_kind.h"
+
+#include <QStringList>
+
+namespace {
+
+constexpr ParamIndex msbParam = 1, lsbParam = 2, useIncomingChannel = 4, channelParam = 5,
+                     firstEmitFlag = 13;
+
+std::optional<int> integer(const QJsonObject &binding, const char *key, int minimum, int maximum)
+{
+    const QJsonValue value = binding[QLatin1String(key)];
+    const int number = value.toInt(minimum - 1); // also for 1.5 and for texts
+    if (number < minimum || number > maximum)
+        return {};
+    return number;
+}
+
+void set(pipe_t &pipe, ParamIndex param, int value)
+{
+    midilib::kindOf(pipe)->setParam({.pipe = &pipe}, param, static_cast<std::uint32_t>(value));
+}
+
+} // namespace
+
+std::optional<pipe_t> pipeFromCatalogBinding(const QJsonObject &binding, const pipe_t &current)
+{
+    static const QStringList types{"CC", "RPN", "NRPN"}, updates{"any", "msb", "lsb"};
+    const int type = types.indexOf(binding["type"].toString());
+    const int updateOn = updates.indexOf(binding["update_on"].toString());
+    const std::optional<int> product = integer(binding, "product_id", 0, 2047);
+    const std::optional<int> resolution = integer(binding, "zentrix_resolution", 0, 2);
+    const std::optional<int> minimum = integer(binding, "zentrix_min", 0, 16383);
+    const std::optional<int> maximum = integer(binding, "zentrix_max", 0, 16383);
+    const std::optional<int> msb = integer(binding, "msb", 0, 127),
+                             lsb = integer(binding, "lsb", 0, 127);
+    const QJsonValue channel = binding["channel"];
+    const bool keepsChannel = channel.isUndefined() || channel.isNull();
+    const std::optional<int> newChannel = integer(binding, "channel", 1, 16);
+    if (current.kind() < kind::cc || current.kind() > kind::ccNrpn || type < 0 || updateOn < 0 ||
+        !product || !resolution || !minimum || !maximum || (!keepsChannel && !newChannel))
+        return {};
+    // A controller of 7 bits has one number only.
+    const bool isCC = type == 0;
+    if ((!msb && !(isCC && resolution == cc_value_settings_t::SevenBitLSB)) ||
+        (!lsb && !(isCC && resolution == cc_value_settings_t::SevenBitMSB)))
+        return {};
+
+    pipe_t pipe = current;
+    pipe[10] = static_cast<std::uint8_t>((current[10] & 0xC0) | (kind::cc + type));
+    if (current.kind() == kind::cc && !isCC && pipe_accepts_input(current)) {
+        const pipe_t fresh = make_cc_nrpn_pipe(pipe.kind() == kind::ccNrpn, true);
+        pipe[1] = fresh[1]; // the controllers that values come in on
+        pipe[2] = fresh[2];
+    }
+    set(pipe, msbParam, msb.value_or(0));
+    set(pipe, lsbParam, lsb.value_or(0));
+    cc_set_value_settings(
+        pipe, {static_cast<std::uint16_t>(*minimum), static_cast<std::uint16_t>(*maximum),
+               static_cast<std::uint8_t>(*resolution), static_cast<std::uint8_t>(updateOn)});
+    cc_set_catalog_id(pipe, static_cast<std::uint16_t>(*product));
+    set(pipe, firstEmitFlag, binding["always_emit_select"].toInt() != 0);
+    set(pipe, firstEmitFlag + 1, binding["always_emit_both_values"].toInt() != 0);
+    set(pipe, firstEmitFlag + 2, binding["always_emit_end"].toInt() != 0);
+    if (!keepsChannel) {
+        set(pipe, channelParam, *newChannel - 1);
+        set(pipe, useIncomingChannel, false);
+    }
+    return pipe;
+}
