@@ -1,8 +1,8 @@
+#include "engine/float_pack.h"
 #include "engine/kinds/micro_scale_pipe.h"
 #include "engine/kinds/scale_pipes.h"
 #include "pipe_tables.h"
 
-#include <bit>
 #include <limits>
 
 using pipe_tables::after;
@@ -15,8 +15,6 @@ enum { baseNote = 19, baseFrequency = 20, autoFrequency = 31 }; // of Micro Scal
 
 const pipe_t remap = make_scale_remap_pipe(0), toDegree = make_note_to_degree_pipe(),
              toNote = make_degree_to_note_pipe(), micro = make_micro_scale_pipe(3, 2, 0x8001);
-
-std::uint32_t bits(float frequency) { return std::bit_cast<std::uint32_t>(frequency); }
 
 // The pipe after the button of its action was pressed.
 pipe_t reversed(pipe_t pipe)
@@ -102,9 +100,9 @@ private slots:
         row(after(micro, 2, 101),
             "2 pitchBendDepth | Pitch Bend Depth | 63 of 1..63 | 101 semitones");
         row(micro, "18 useCh16 | Use Ch 16 | Yes | Yes");
-        row(after(micro, baseFrequency, bits(30000)),
+        row(after(micro, baseFrequency, pack_float32(30000)),
             "20 baseFrequency | Base Frequency | 22000 of 0.1..22000 | 30000.000000");
-        row(after(micro, baseFrequency, bits(std::numeric_limits<float>::quiet_NaN())),
+        row(after(micro, baseFrequency, pack_float32(std::numeric_limits<float>::quiet_NaN())),
             "20 baseFrequency | Base Frequency | 0.1 of 0.1..22000 | nan");
     }
     void describesParameters() { pipe_tables::checkLine(); }
@@ -125,7 +123,7 @@ private slots:
             "19=2");
         row("same tuning", micro, 1, "4: None", "1=3");
         row("same channel", micro, 3, true, "3=1");
-        const QByteArray a4 = "20=" + QByteArray::number(bits(440));
+        const QByteArray a4 = "20=" + QByteArray::number(pack_float32(440));
         row("frequency", micro, baseFrequency, 440.0, a4);
         row("frequency of the base note", after(micro, baseNote, 69), autoFrequency, true, a4);
         row("released button", micro, autoFrequency, false, "");

@@ -1,8 +1,8 @@
+#include "engine/float_pack.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/kinds/descriptors.h"
 #include "model/pipes/table_pipe.h"
 
-#include <bit>
 #include <cmath>
 
 namespace {
@@ -76,21 +76,21 @@ public:
     QVariant editValue(std::uint32_t stored) const override
     {
         constexpr float lowest = 0.1F, highest = 22000;
-        const float frequency = std::bit_cast<float>(stored);
+        const float frequency = unpack_float32(stored);
         // A record can hold anything, even what is no number and compares with none.
         const float shown = frequency >= lowest ? std::min(frequency, highest) : lowest;
         return QVariant::fromValue(RealValue(shown, 0.1, highest, 1, decimals));
     }
     QVariant displayValue(std::uint32_t stored) const override
     {
-        return QString::number(std::bit_cast<float>(stored), 'f', decimals);
+        return QString::number(unpack_float32(stored), 'f', decimals);
     }
     std::optional<std::uint32_t> stored(const QVariant &edited) const override
     {
         const std::optional<RealValue> real = editedAs<RealValue>(edited);
         if (!real)
             return {};
-        return std::bit_cast<std::uint32_t>(static_cast<float>(real->value));
+        return pack_float32(static_cast<float>(real->value));
     }
 
 private:
@@ -153,7 +153,7 @@ private:
             return {};
         const int semitonesAboveA4 = static_cast<int>(pipe_get_param(pipe, baseNote)) - 69;
         const float frequency = 440 * std::exp2(semitonesAboveA4 / 12.0F);
-        return {baseFrequency, std::bit_cast<std::uint32_t>(frequency)};
+        return {baseFrequency, pack_float32(frequency)};
     }
 
     const TuningCodec m_tunings;
