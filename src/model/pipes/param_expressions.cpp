@@ -54,11 +54,6 @@ QJsonObject bounds(const QJsonObject &minimum, const QJsonObject &maximum)
 
 } // namespace
 
-QJsonObject degreeMaximumExpression()
-{
-    return makeOpExpr("subtract", {makeParamExpr("degreeCount"), 1});
-}
-
 QJsonObject ccnrpnValueExpressions(int part)
 {
     static const auto parts = [] {
