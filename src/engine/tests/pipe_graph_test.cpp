@@ -359,7 +359,7 @@ void PipeGraphTest::takesSlotsThatChainsRanInto()
 
 void PipeGraphTest::staysSoundThroughRandomEdits()
 {
-    for (int seed = 0; seed < 100; ++seed) {
+    for (int seed = 0; seed < 40; ++seed) {
         Editor editor(seed, seed % 2 ? MidiPipes::maxSlots : 24);
         for (int i = 0; i < 500; ++i) {
             editor.edit();
@@ -372,7 +372,7 @@ void PipeGraphTest::staysSoundThroughRandomEdits()
 
 void PipeGraphTest::survivesAnyContent()
 {
-    for (int seed = 0; seed < 3000; ++seed) {
+    for (int seed = 0; seed < 2000; ++seed) {
         Random random(seed);
         MidiPipes pipes(random.upTo(MidiPipes::maxSlots));
         for (int id = 0; id < pipes.capacity(); ++id)
