@@ -31,7 +31,7 @@ constexpr Rule rules[] = {
     {lfoModifier,                 12,       true,  {}           }, // Sync to BPM
     {lfoModifier,                 3,        false, {12}         },
     {lfoModifier,                 5,        false, {6, 10}      },
-    {lfoModifier,                 8,        false, {12}         }, // a change of the sync stops the LFO
+    {lfoModifier,                 8,        false, {12}         }, // a new sync stops it
     {limiter,                     1,        true,  {}           }, // Kind
     {limiter,                     4,        false, {1}          },
     {transform,                   {2, 3},   true,  {}           }, // What, Into
