@@ -1,0 +1,556 @@
+#include "model/document/pipeline_model.h"
+
+#include "engine/midi_pipeline.h"
+#include "engine/pipe_kind.h"
+#include "model/document/undo_commands.h"
+#include "model/dummy_sync.h"
+#include "model/files/preset_stream.h"
+#include "model/pipes/kind_table.h"
+#include "model/pipes/pipe_descriptor.h"
+
+#include <QAbstractItemModelTester>
+#include <QBuffer>
+#include <QMimeData>
+#include <QSignalSpy>
+#include <QTest>
+
+#include <random>
+
+Q_DECLARE_METATYPE(Cell)
+
+namespace {
+
+// What a user sees of a preset. Slots, links and the keys of comments may change under it.
+QStringList seen(const PipelineModel &document)
+{
+    const MidiPipelineTableModel &table = document.table();
+    QStringList rows;
+    for (int row = 0; row < table.getRowCount(); ++row) {
+        if (table.getRowType(row) == MidiPipelineTableModel::CommentRow) {
+            rows += "# " + table.getComment(row);
+            continue;
+        }
+        QStringList pipes;
+        for (int column = 0; column < table.getColumnCount(row); ++column) {
+            const pipe_id_t id = table.getPipeIdAt({row, column});
+            const pipe_t pipe = document.getPipeById(id);
+            QString text = getPipeDisplayName(pipe);
+            for (ParamIndex param = 0; param <= ParamMapping::maxParameter; ++param)
+                text += QString(" %1").arg(pipe_get_param(pipe, param), 0, 16);
+            QStringList mappings;
+            for (const auto &[mapping, number, slot] : document.getMappings().mappingsOfPipe(id))
+                mappings += QString(" %1:%2/%3-%4/%5/%6")
+                                .arg(slot)
+                                .arg(mapping.portAndChannel)
+                                .arg(mapping.low)
+                                .arg(mapping.high)
+                                .arg(mapping.flags)
+                                .arg(mapping.parameter);
+            mappings.sort();
+            pipes += text + mappings.join("");
+        }
+        rows += pipes.join(" > ");
+    }
+    rows += document.getDescription();
+    for (const auto &direction : document.getPortNames(PresetNames).names) {
+        for (const QString &name : direction)
+            rows += name;
+    }
+    return rows;
+}
+
+struct OpenPreset {
+    DummySync sync;
+    QUndoStack undo;
+    PipelineModel document{undo, sync};
+
+    QModelIndex at(int row, int column) const { return document.index(row, column); }
+    QModelIndex add(const char *kind, int row = -1, int column = 0)
+    {
+        return document.addNewPipe({*pipeFromTypeName(kind), {}, {}},
+                                   row < 0 ? QModelIndex() : at(row, column), false);
+    }
+    void addRow(std::initializer_list<const char *> kinds)
+    {
+        const int row = document.table().getRowCount();
+        int column = 0;
+        for (const char *const kind : kinds)
+            QVERIFY(add(kind, row, column++).isValid());
+    }
+    // The kinds of a row, or a comment.
+    QString row(int row) const
+    {
+        if (document.table().getRowType(row) == MidiPipelineTableModel::CommentRow)
+            return "# " + document.table().getComment(row);
+        QStringList names;
+        for (int column = 0; column < document.table().getColumnCount(row); ++column)
+            names += getPipeDisplayName(document.table().getPipeAt({row, column}));
+        return names.join(", ");
+    }
+    QStringList rows() const
+    {
+        QStringList all;
+        for (int i = 0; i < document.table().getRowCount(); ++i)
+            all += row(i);
+        return all;
+    }
+    bool isSound() const { return MidiPipeline(document.getPipes()).status() == MidiPipeline::Ok; }
+};
+
+ParamMapping mappingOf(ParamIndex parameter)
+{
+    ParamMapping mapping;
+    mapping.parameter = static_cast<std::uint8_t>(parameter);
+    return mapping;
+}
+
+} // namespace
+
+class DocumentTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void placesPipes_data();
+    void placesPipes();
+    void movesPipes_data();
+    void movesPipes();
+    void undoRestoresDependentParameters_data();
+    void undoRestoresDependentParameters();
+    void undoFindsItsMapping();
+    void movesIntoAPipelineOfItsOwn();
+    void commentsStayWhereTheyWerePut();
+    void refusesCommentsThatDoNotFit();
+    void refusesBrokenRouting();
+    void insertsPresets();
+    void dragsBetweenDocuments();
+    void survivesDamagedDrags();
+    void undoesAnyEdits_data();
+    void undoesAnyEdits();
+    void reportsOfTheDevice();
+};
+
+void DocumentTest::placesPipes_data()
+{
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<int>("row");
+    QTest::addColumn<int>("column");
+    QTest::addColumn<QStringList>("rows");
+    const QString pipeline = "Input, Transpose, Output";
+    // columns: kind, row, column, the rows afterwards (row 1 is a comment, row 2 the end)
+    QTest::newRow("into a pipeline")
+        << "Delay" << 0 << 1 << QStringList{"Input, Delay, Transpose, Output", "# note"};
+    QTest::newRow("in front of the input") << "Delay" << 0 << 0 << QStringList{pipeline, "# note"};
+    QTest::newRow("behind the output") << "Delay" << 0 << 3 << QStringList{pipeline, "# note"};
+    QTest::newRow("second output") << "Output" << 0 << 3 << QStringList{pipeline, "# note"};
+    QTest::newRow("on a comment") << "Delay" << 1 << 0 << QStringList{pipeline, "# note"};
+    QTest::newRow("below all") << "Delay" << 2 << 0 << QStringList{pipeline, "# note"};
+    QTest::newRow("input inside") << "Input" << 0 << 2 << QStringList{"Input", pipeline, "# note"};
+    QTest::newRow("input at a comment")
+        << "Input" << 1 << 0 << QStringList{pipeline, "Input", "# note"};
+    QTest::newRow("clock inside") << "Clock" << 0 << 2
+                                  << QStringList{"Input, Transpose, Clock, Output", "# note"};
+    QTest::newRow("clock at the start")
+        << "Clock" << 0 << 0 << QStringList{"Clock", pipeline, "# note"};
+    QTest::newRow("LFO below all")
+        << "CC LFO" << 2 << 4 << QStringList{pipeline, "# note", "CC LFO"};
+}
+
+void DocumentTest::placesPipes()
+{
+    QFETCH(QString, kind);
+    QFETCH(int, row);
+    QFETCH(int, column);
+    QFETCH(QStringList, rows);
+    OpenPreset preset;
+    preset.addRow({"Input", "Transpose", "Output"});
+    preset.document.addComment({}, "note", false);
+    const QStringList before = preset.rows();
+    const int steps = preset.undo.index();
+
+    preset.document.addNewPipe({*pipeFromTypeName(kind), {}, {}}, preset.at(row, column), false);
+    QCOMPARE(preset.rows(), rows);
+    QVERIFY(preset.isSound());
+    preset.undo.setIndex(steps);
+    QCOMPARE(preset.rows(), before);
+}
+
+void DocumentTest::movesPipes_data()
+{
+    QTest::addColumn<Cell>("from");
+    QTest::addColumn<Cell>("to");
+    QTest::addColumn<QStringList>("rows");
+    const QString first = "Input, Transpose, Delay, Output", second = "Input, Sustain";
+    QTest::newRow("to the right") << Cell{0, 1} << Cell{0, 3}
+                                  << QStringList{"Input, Delay, Transpose, Output", second};
+    QTest::newRow("onto itself") << Cell{0, 1} << Cell{0, 2} << QStringList{first, second};
+    QTest::newRow("behind the output") << Cell{0, 1} << Cell{0, 4} << QStringList{first, second};
+    QTest::newRow("to another row")
+        << Cell{0, 2} << Cell{1, 1}
+        << QStringList{"Input, Transpose, Output", "Input, Delay, Sustain"};
+    QTest::newRow("the output to its end")
+        << Cell{0, 3} << Cell{1, 2}
+        << QStringList{"Input, Transpose, Delay", "Input, Sustain, Output"};
+    QTest::newRow("the output into the middle")
+        << Cell{0, 3} << Cell{1, 1} << QStringList{first, second};
+    QTest::newRow("below all") << Cell{0, 1} << Cell{2, 0} << QStringList{first, second};
+    QTest::newRow("a whole pipeline") << Cell{0, 0} << Cell{2, 0} << QStringList{second, first};
+}
+
+void DocumentTest::movesPipes()
+{
+    QFETCH(Cell, from);
+    QFETCH(Cell, to);
+    QFETCH(QStringList, rows);
+    OpenPreset preset;
+    preset.addRow({"Input", "Transpose", "Delay", "Output"});
+    preset.addRow({"Input", "Sustain"});
+    const QStringList before = preset.rows();
+    const int steps = preset.undo.index();
+    const QPersistentModelIndex moved = preset.document.index(from);
+    const QString name = getPipeDisplayName(preset.document.table().getPipeAt(from));
+
+    preset.document.movePipe(preset.document.index(from), preset.document.index(to));
+    QCOMPARE(preset.rows(), rows);
+    QVERIFY(preset.isSound());
+    QCOMPARE(getPipeDisplayName(preset.document.table().getPipeAt({moved.row(), moved.column()})),
+             name);
+    preset.undo.setIndex(steps);
+    QCOMPARE(preset.rows(), before);
+}
+
+void DocumentTest::undoRestoresDependentParameters_data()
+{
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<int>("param");
+    QTest::addColumn<int>("value");
+    QTest::newRow("a scale preset over a table of its own") << "Scale Remap" << 20 << 3;
+    QTest::newRow("sync resets the times of a delay") << "Delay" << 7 << 1;
+    QTest::newRow("note ends of a repeater") << "Note Repeater" << 3 << 0;
+    QTest::newRow("resolution resets the bounds") << "CC NRPN" << 16 << 0;
+    QTest::newRow("sync of a chance") << "Chance" << 5 << 0;
+    QTest::newRow("sync of an LFO") << "CC LFO" << 12 << 1;
+}
+
+void DocumentTest::undoRestoresDependentParameters()
+{
+    QFETCH(QString, kind);
+    QFETCH(int, param);
+    QFETCH(int, value);
+    OpenPreset preset;
+    preset.addRow({"Input"});
+    const QModelIndex cell =
+        preset.document.addNewPipe({*pipeFromTypeName(kind), {}, {}}, preset.at(0, 1), false);
+    QVERIFY(cell.isValid());
+    // Away from every default
+    const pipe_id_t id = preset.document.getPipeIdAt(cell);
+    for (ParamIndex other = 1; other <= 12; ++other) {
+        if (other != param)
+            preset.document.setPipeParameter(id, preset.document.getPipeById(id), other, other % 2);
+    }
+    const QStringList before = seen(preset.document);
+    const pipe_t record = preset.document.getPipeById(id);
+
+    // The pane previews the value before the final edit.
+    preset.document.modifyPipe(id, record,
+                               {
+                                   {param, static_cast<std::uint32_t>(value)}
+    },
+                               true);
+    preset.document.setPipeParameter(id, record, param, static_cast<std::uint32_t>(value));
+    const QStringList after = seen(preset.document);
+    preset.undo.undo();
+    QCOMPARE(seen(preset.document), before);
+    preset.undo.redo();
+    QCOMPARE(seen(preset.document), after);
+}
+
+// A mapping that comes back has another number, and its pipe another slot.
+void DocumentTest::undoFindsItsMapping()
+{
+    OpenPreset preset;
+    preset.addRow({"Input", "Transpose", "Velocity Amp"});
+    PipelineModel &document = preset.document;
+    const auto pipeAt = [&](int column) { return document.getPipeIdAt(preset.at(0, column)); };
+    document.mapParameter(pipeAt(1), 7, mappingOf(0));
+    const QStringList one = seen(document);
+    document.mapParameter(pipeAt(1), 8, mappingOf(1));
+    document.mapParameter(pipeAt(2), 9, mappingOf(1));
+    const QStringList all = seen(document);
+    document.removePipe(preset.at(0, 1));
+    preset.undo.undo();
+    QCOMPARE(seen(document), all);
+    preset.undo.undo();
+    preset.undo.undo();
+    QCOMPARE(seen(document), one);
+    document.clearAllMappings();
+    QCOMPARE(document.getMappings().countMappings(), 0);
+    preset.undo.undo();
+    QCOMPARE(seen(document), one);
+}
+
+void DocumentTest::movesIntoAPipelineOfItsOwn()
+{
+    OpenPreset preset;
+    preset.addRow({"Input", "CC LFO", "Output"});
+    PipelineModel &document = preset.document;
+    const pipe_id_t lfo = document.getPipeIdAt(preset.at(0, 1));
+    document.mapParameter(lfo, 1, mappingOf(5));  // depth, in both forms
+    document.mapParameter(lfo, 2, mappingOf(10)); // mode, of the modifier alone
+    const QStringList before = seen(document);
+    document.movePipe(preset.at(0, 1), preset.at(1, 0));
+    QCOMPARE(preset.rows(), (QStringList{"Input, Output", "CC LFO"}));
+    QCOMPARE(document.getMappings().countMappings(), 1);
+    preset.undo.undo();
+    QCOMPARE(seen(document), before);
+}
+
+void DocumentTest::commentsStayWhereTheyWerePut()
+{
+    OpenPreset preset;
+    PipelineModel &document = preset.document;
+    preset.addRow({"Input"});
+    preset.addRow({"Clock"});
+    for (const char *const text : {"c", "b", "a"})
+        QVERIFY(document.addComment(preset.at(0, 0), text, false));
+    QCOMPARE(preset.rows(), (QStringList{"# a", "# b", "# c", "Input", "Clock"}));
+    document.removeComment(preset.at(1, 0));
+    QVERIFY(document.addComment(preset.at(2, 0), "d", false));
+    QCOMPARE(preset.rows(), (QStringList{"# a", "# c", "# d", "Input", "Clock"}));
+    preset.undo.undo();
+    preset.undo.undo();
+    QCOMPARE(preset.rows(), (QStringList{"# a", "# b", "# c", "Input", "Clock"}));
+
+    QVERIFY(document.addComment(preset.at(1, 0), "after b", true));
+    QVERIFY(document.addComment({}, "end", false));
+    document.movePipe(preset.at(4, 0), preset.at(5, 0));
+    QCOMPARE(preset.rows(),
+             (QStringList{"# a", "# b", "# after b", "# c", "Clock", "Input", "# end"}));
+    document.deleteAllAnnotations();
+    QCOMPARE(preset.rows(), (QStringList{"Clock", "Input"}));
+    preset.undo.setIndex(2);
+    QCOMPARE(preset.rows(), (QStringList{"Input", "Clock"}));
+}
+
+void DocumentTest::refusesCommentsThatDoNotFit()
+{
+    OpenPreset preset;
+    PipelineModel &document = preset.document;
+    QVERIFY(!document.addComment({}, QString(1021, 'x'), false));
+    QVERIFY(document.addComment({}, QString(1010, 'x'), false));
+    QVERIFY(!document.addComment({}, "12345678", false));
+    QVERIFY(document.addComment({}, "1234567", false));
+    QVERIFY(!document.setData(preset.at(1, 0), "12345678"));
+    QVERIFY(document.setData(preset.at(1, 0), "7654321"));
+    QVERIFY(!document.canAddComments());
+    QCOMPARE(document.getAnnotationBytesFree(), 0);
+}
+
+void DocumentTest::refusesBrokenRouting()
+{
+    OpenPreset preset;
+    PipelineModel &document = preset.document;
+    preset.addRow({"Input", "Output"});
+    const pipe_id_t input = document.getPipeIdAt(preset.at(0, 0));
+    const pipe_id_t output = document.getPipeIdAt(preset.at(0, 1));
+    constexpr int virtualA = 8;
+    QVERIFY(document.setPipeParameter(input, document.getPipeById(input), 1, virtualA));
+    const int steps = preset.undo.index();
+    QString error;
+    QVERIFY(!document.setPipeParameter(output, document.getPipeById(output), 1, virtualA, true,
+                                       &error));
+    QCOMPARE(error, QString("Requested parameter update would create a broken pipe state."));
+    QCOMPARE(preset.undo.index(), steps);
+    QVERIFY(document.setPipeParameter(output, document.getPipeById(output), 1, virtualA));
+    QVERIFY(document.getPipeById(output).isBroken());
+}
+
+void DocumentTest::insertsPresets()
+{
+    OpenPreset source, target;
+    source.addRow({"Input", "Transpose", "Output"});
+    source.document.mapParameter(source.document.getPipeIdAt(source.at(0, 1)), 3, mappingOf(1));
+    source.document.addComment(source.at(0, 0), "above", false);
+    source.document.addComment({}, "below", false);
+    PortNames names;
+    names.of(PortDir::Input, 2) = "KEYS";
+    source.document.setPortNames(PresetNames, names, false);
+
+    target.addRow({"Clock"});
+    target.document.addComment(target.at(0, 0), "first", false);
+    names = {};
+    names.of(PortDir::Output, 1) = "LEAD";
+    target.document.setPortNames(PresetNames, names, false);
+    const QStringList before = seen(target.document);
+    const int steps = target.undo.index();
+
+    QCOMPARE(target.document.insertPreset(source.document, target.at(0, 0)), InsertResult::Done);
+    QCOMPARE(target.rows(),
+             (QStringList{"# above", "Input, Transpose, Output", "# below", "# first", "Clock"}));
+    QCOMPARE(target.document.getMappings().countMappings(), 1);
+    QCOMPARE(target.document.getPortName(PresetNames, PortDir::Input, 2), QString("KEYS"));
+    QCOMPARE(target.document.getPortName(PresetNames, PortDir::Output, 1), QString("LEAD"));
+    QCOMPARE(target.undo.index(), steps + 1);
+    target.undo.undo();
+    QCOMPARE(seen(target.document), before);
+}
+
+void DocumentTest::dragsBetweenDocuments()
+{
+    OpenPreset source, target;
+    source.addRow({"Input", "Transpose", "Output"});
+    source.document.mapParameter(source.document.getPipeIdAt(source.at(0, 1)), 3, mappingOf(1));
+    target.addRow({"Input", "Output"});
+    const std::unique_ptr<QMimeData> pipeline(source.document.mimeData({source.at(0, 0)}));
+    const std::unique_ptr<QMimeData> pipe(source.document.mimeData({source.at(0, 1)}));
+
+    QVERIFY(target.document.canDropMimeData(pipeline.get(), Qt::MoveAction, 1, 0, {}));
+    QVERIFY(target.document.dropMimeData(pipeline.get(), Qt::MoveAction, 1, 0, {}));
+    QCOMPARE(target.rows(), (QStringList{"Input, Output", "Input, Transpose, Output"}));
+    QVERIFY(!target.document.canDropMimeData(pipe.get(), Qt::CopyAction, -1, -1, target.at(0, 0)));
+    QVERIFY(target.document.canDropMimeData(pipe.get(), Qt::CopyAction, -1, -1, target.at(0, 1)));
+    QVERIFY(target.document.dropMimeData(pipe.get(), Qt::CopyAction, -1, -1, target.at(0, 1)));
+    QCOMPARE(target.row(0), QString("Input, Transpose, Output"));
+    QCOMPARE(target.document.getMappings().countMappings(), 0);
+
+    source.document.completeDragMove(*pipe, {}, false);
+    QCOMPARE(source.row(0), QString("Input, Output"));
+    source.undo.undo();
+    QVERIFY(source.document.dropMimeData(pipe.get(), Qt::MoveAction, -1, -1, source.at(1, 0)) ||
+            source.row(0) == "Input, Transpose, Output");
+}
+
+void DocumentTest::survivesDamagedDrags()
+{
+    OpenPreset source, target;
+    source.addRow({"Input", "Transpose", "CC LFO"});
+    source.document.mapParameter(source.document.getPipeIdAt(source.at(0, 1)), 3, mappingOf(1));
+    const std::unique_ptr<QMimeData> whole(source.document.mimeData({source.at(0, 0)}));
+    std::mt19937 random(1);
+    for (int i = 0; i < 2000; ++i) {
+        QMimeData damaged;
+        const QStringList formats = whole->formats();
+        for (const QString &format : formats) {
+            QByteArray bytes = whole->data(format);
+            for (int n = 0; n < 3; ++n)
+                bytes[static_cast<int>(random() % bytes.size())] = static_cast<char>(random());
+            damaged.setData(format, bytes.left(static_cast<int>(random() % (bytes.size() + 1))));
+        }
+        target.document.canDropMimeData(&damaged, Qt::CopyAction, 0, 0, {});
+        target.document.dropMimeData(&damaged, Qt::CopyAction, 0, 0, {});
+        QVERIFY(target.isSound());
+        target.undo.setIndex(0);
+    }
+}
+
+void DocumentTest::undoesAnyEdits_data()
+{
+    QTest::addColumn<int>("seed");
+    for (int seed = 1; seed <= 20; ++seed)
+        QTest::addRow("series %d", seed) << seed;
+}
+
+void DocumentTest::undoesAnyEdits()
+{
+    QFETCH(int, seed);
+    OpenPreset preset;
+    PipelineModel &document = preset.document;
+    // It looks at every cell after every change, which takes its time.
+    std::optional<QAbstractItemModelTester> tester;
+    if (seed <= 2)
+        tester.emplace(&document, QAbstractItemModelTester::FailureReportingMode::QtTest);
+    std::mt19937 random(static_cast<unsigned>(seed));
+    const auto below = [&random](int limit) { return static_cast<int>(random() % limit); };
+    const auto anyCell = [&] {
+        const int row = below(document.table().getRowCount() + 1);
+        return preset.at(row, below(document.table().getColumnCount(row) + 2));
+    };
+
+    std::vector<std::pair<int, QStringList>> states{
+        {0, seen(document)}
+    };
+    for (int edit = 0; edit < 150; ++edit) {
+        const QModelIndex cell = anyCell();
+        const pipe_id_t id = document.getPipeIdAt(cell);
+        const pipe_t pipe = document.getPipeById(id);
+        switch (below(12)) {
+        case 0:
+        case 1:
+        case 2:
+        case 3: {
+            const auto kinds = pipeKinds();
+            document.addNewPipe(
+                {kinds[below(static_cast<int>(kinds.size()))].makeDefault(), {}, {}}, cell,
+                below(2));
+            break;
+        }
+        case 4:
+            document.movePipe(cell, anyCell());
+            break;
+        case 5:
+            document.removePipe(cell);
+            break;
+        case 6:
+            if (document.getPipes().usedCount() < 100)
+                document.duplicatePipeline(cell.row(), true);
+            break;
+        case 7:
+            document.addComment(cell, QString("comment %1").arg(edit), below(2));
+            break;
+        case 8:
+            document.setComment(cell, below(2) ? "" : "changed");
+            break;
+        case 9:
+            document.mapParameter(id, below(128), mappingOf(below(20)));
+            break;
+        case 10:
+            document.toggleBypass(cell);
+            break;
+        default:
+            document.setPipeParameter(id, pipe, below(25), random() % 128);
+        }
+        QVERIFY2(preset.isSound(), qPrintable(QString::number(edit)));
+        if (preset.undo.index() != states.back().first)
+            states.emplace_back(preset.undo.index(), seen(document));
+    }
+    QVERIFY(states.size() > 30);
+    for (int i = static_cast<int>(states.size()) - 1; i >= 0; --i) {
+        preset.undo.setIndex(states[i].first);
+        QCOMPARE(seen(document), states[i].second);
+    }
+    for (const auto &[index, state] : states) {
+        preset.undo.setIndex(index);
+        QCOMPARE(seen(document), state);
+    }
+
+    QBuffer file;
+    file.open(QIODevice::ReadWrite);
+    QVERIFY(writePreset(file, document.content()));
+    file.seek(0);
+    const std::optional<PresetContent> read = readPreset(file);
+    QVERIFY(read);
+    OpenPreset copy;
+    copy.document.load(*read);
+    QCOMPARE(seen(copy.document), seen(document));
+}
+
+void DocumentTest::reportsOfTheDevice()
+{
+    OpenPreset preset;
+    preset.addRow({"Input", "Transpose"});
+    PipelineModel &document = preset.document;
+    const pipe_id_t id = document.getPipeIdAt(preset.at(0, 1));
+    pipe_t pipe = document.getPipeById(id);
+    pipe[0] = 7;
+    const int steps = preset.undo.index();
+    QSignalSpy changed(&document, &PipelineModel::dataChanged);
+    document.onPipeChanged(id, pipe);
+    QCOMPARE(changed.size(), 1);
+    QCOMPARE(document.getPipeById(id), pipe);
+    QCOMPARE(preset.undo.index(), steps);
+    document.onPipeChanged(0, pipe);
+    QVERIFY(preset.isSound());
+}
+
+QTEST_MAIN(DocumentTest)
+#include "document_test.moc"
