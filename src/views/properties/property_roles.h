@@ -26,4 +26,7 @@ enum Role {
     ControllerNumberRole
 };
 
+// What the buttons of the map column start.
+enum MappingOp { NoMappingOp = -1, LearnMapping, RemoveMapping, AddMapping, EditMapping };
+
 } // namespace property

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QProgressDialog>
+
+// Wraps a long message and follows the size of its text, within the width of the window it belongs
+// to.
+class SizedProgressDialog : public QProgressDialog
+{
+    Q_OBJECT
+
+public:
+    explicit SizedProgressDialog(QWidget *parent = nullptr, Qt::WindowFlags flags = {});
+    SizedProgressDialog(const QString &message, const QString &cancelText, int minimum, int maximum,
+                        QWidget *parent = nullptr, Qt::WindowFlags flags = {});
+
+    QSize sizeHint() const override;
+    bool eventFilter(QObject *window, QEvent *event) override;
+
+protected:
+    bool event(QEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+
+private:
+    void installMessageLabel();
+    void updateSize();
+};
+
+// For work that the dialog must not interrupt: Escape does nothing, and Cancel only emits
+// canceled(). Whoever starts the work when shown() is emitted closes the dialog too.
+class BProgressDialog : public SizedProgressDialog
+{
+    Q_OBJECT
+
+public:
+    explicit BProgressDialog(QWidget *parent = nullptr, Qt::WindowFlags flags = {});
+    BProgressDialog(const QString &message, const QString &cancelText, int minimum, int maximum,
+                    QWidget *parent = nullptr, Qt::WindowFlags flags = {});
+
+signals:
+    void shown(); // each time
+
+protected:
+    bool event(QEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+};
