@@ -1,0 +1,51 @@
+#include "base/highlight_colors.h"
+
+#include <QStyleOptionViewItem>
+
+#include <cmath>
+
+namespace {
+
+constexpr QRgb accent = qRgb(133, 224, 189), textOnAccent = qRgb(22, 22, 22);
+
+double linear(int channel)
+{
+    const double c = channel / 255.0;
+    return c <= 0.04045 ? c / 12.92 : std::pow((c + 0.055) / 1.055, 2.4);
+}
+
+bool isLight(int red, int green, int blue)
+{
+    constexpr double threshold = 0.179;
+    return 0.2126 * linear(red) + 0.7152 * linear(green) + 0.0722 * linear(blue) > threshold;
+}
+
+QPalette::ColorGroup colorGroup(QStyle::State state)
+{
+    if (!(state & QStyle::State_Enabled))
+        return QPalette::Disabled;
+    return state & QStyle::State_Active ? QPalette::Active : QPalette::Inactive;
+}
+
+} // namespace
+
+HighlightColors highlightColors(const QStyleOptionViewItem &option)
+{
+    const QPalette::ColorGroup group = colorGroup(option.state);
+    HighlightColors colors{Qt::transparent, option.palette.color(group, QPalette::Text), {}};
+    if (option.state & QStyle::State_Selected) {
+        colors.background = accent;
+        colors.text = textOnAccent;
+    } else if (option.state & QStyle::State_MouseOver) {
+        const QColor base = option.palette.color(group, QPalette::Base);
+        colors.background = accent;
+        colors.background.setAlpha(128);
+        colors.text = isLight((qRed(accent) + base.red()) / 2, (qGreen(accent) + base.green()) / 2,
+                              (qBlue(accent) + base.blue()) / 2)
+                          ? Qt::black
+                          : Qt::white;
+    }
+    colors.secondaryText = colors.text;
+    colors.secondaryText.setAlphaF(0.75);
+    return colors;
+}
