@@ -1,0 +1,81 @@
+#include "views/description/description_browser.h"
+
+#include <QEvent>
+#include <QScrollBar>
+
+namespace {
+
+constexpr char baseStyleSheet[] = "\n"
+                                  "body {font-family: Arial, Helvetica, sans-serif;"
+                                  "font-size: large;}\n"
+                                  "p {font-size: large;} \n"
+                                  "h1, h2 {\n"
+                                  "\tfont-size: x-large;\n"
+                                  "\ttext-align:left;\n"
+                                  "\tfont-weight: normal;\n"
+                                  "} \n"
+                                  "a {text-decoration: underline;}\n"
+                                  ".patch-image {\n"
+                                  "\tfloat: left;\n"
+                                  "\tmargin: 5px 5px 5px 5px;\n"
+                                  "}\n"
+                                  ".patch-url {\n"
+                                  "\tfont-size: large;\n"
+                                  "}\n";
+
+constexpr char listsWithoutBullets[] = "ul { list-style-type: none; }";
+
+// Three parts text, one part base.
+QColor softened(const QColor &text, const QColor &base)
+{
+    const auto mix = [](int text, int base) { return (3 * text + base) / 4; };
+    return QColor(mix(text.red(), base.red()), mix(text.green(), base.green()),
+                  mix(text.blue(), base.blue()));
+}
+
+QString paletteStyleSheet(const QPalette &palette)
+{
+    const QColor base = palette.color(QPalette::Base), text = palette.color(QPalette::Text);
+    return QString("\nbody { background-color: %1; color: %2; }\n"
+                   "h1, h2, h3, h4, h5, h6 { color: %2; }\n"
+                   "a { color: %2; text-decoration: underline; }\n"
+                   ".patch-meta span { color: %3; }\n")
+        .arg(base.name(), text.name(), softened(text, base).name());
+}
+
+} // namespace
+
+PGDescriptionBrowser::PGDescriptionBrowser(QWidget *parent) : QTextBrowser(parent)
+{
+    document()->setDefaultStyleSheet(paletteStyleSheet(palette()));
+    setOpenExternalLinks(true);
+}
+
+void PGDescriptionBrowser::setHtml(const QString &html)
+{
+    m_html = html;
+    QTextBrowser::setHtml(html);
+}
+
+QVariant PGDescriptionBrowser::loadResource(int type, const QUrl &url)
+{
+    const QString name = url.toString();
+    if (name == "zxi:///style")
+        return baseStyleSheet + (listsWithoutBullets + paletteStyleSheet(palette()));
+    if (name == "zxi:///style_with_lists")
+        return baseStyleSheet + paletteStyleSheet(palette());
+    if (name == "zxi:///image")
+        return m_image;
+    return QTextBrowser::loadResource(type, url);
+}
+
+void PGDescriptionBrowser::changeEvent(QEvent *event)
+{
+    QTextBrowser::changeEvent(event);
+    if (event->type() != QEvent::PaletteChange)
+        return;
+    document()->setDefaultStyleSheet(paletteStyleSheet(palette()));
+    const int position = verticalScrollBar()->value();
+    QTextBrowser::setHtml(m_html); // loads its style sheet again
+    verticalScrollBar()->setValue(position);
+}
