@@ -1,25 +1,27 @@
 #pragma once
 
 #include "engine/pipe.h"
+#include "engine/random_source.h"
 
 #include <QWidget>
 
 // Draws what a pipe does, below its parameters. It keeps a copy of the record.
-class PipePreview : public QWidget
+class PipePreview final : public QWidget
 {
 public:
+    PipePreview(const pipe_t &pipe, QWidget *parent);
+
     void setPipe(const pipe_t &pipe); // after each change of the record
-    virtual void reset() {}           // begins again, with other random values
+    void reset();                     // begins again, with other random values
 
     QSize minimumSizeHint() const override;
 
 protected:
-    PipePreview(const pipe_t &pipe, QWidget *parent) : QWidget(parent), m_pipe(pipe) {}
-
-    const pipe_t &pipe() const { return m_pipe; }
+    void paintEvent(QPaintEvent *event) override;
 
 private:
     pipe_t m_pipe;
+    Xoshiro128StarStarRNG::State m_seed; // gives the same values each time it is painted
 };
 
 // Null for the kinds that have no preview.
