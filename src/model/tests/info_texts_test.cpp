@@ -36,7 +36,8 @@ void InfoTextsTest::tellsHowLongAgo()
 {
     QFETCH(int, age);
     const std::uint32_t now = 1'800'000'000;
-    qApp->setProperty("editorUiFixtureNow", QDateTime::fromSecsSinceEpoch(now));
+    QCoreApplication::instance()->setProperty("editorUiFixtureNow",
+                                              QDateTime::fromSecsSinceEpoch(now));
     QTEST(relativeTimeText(now - age), "text");
 }
 
