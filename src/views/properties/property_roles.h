@@ -23,7 +23,8 @@ enum Role {
     InactiveReasonRole,
     SelectButtonRole,
     ValueEnumRole,
-    ControllerNumberRole
+    ControllerNumberRole,
+    RevertEditRole // set, after PipeRecordRole: the first value, when an edit is cancelled
 };
 
 // What the buttons of the map column start.
