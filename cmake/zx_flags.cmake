@@ -6,11 +6,14 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_AUTOMOC ON)
 set(CMAKE_AUTORCC ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_COLOR_DIAGNOSTICS ON)
 
 # The build tree is laid out like an installed system, so that "beside the program's folder"
-# means the same in both.
+# means the same in both. Whatever a target puts into ZX_SHARE_DIR is installed.
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(ZX_SHARE_DIR ${CMAKE_BINARY_DIR}/share)
+file(MAKE_DIRECTORY ${ZX_SHARE_DIR})
+install(DIRECTORY ${ZX_SHARE_DIR}/ DESTINATION ${CMAKE_INSTALL_DATADIR})
 
 option(ZX_SANITIZE "Check addresses and undefined behaviour while the programs run" OFF)
 
@@ -37,7 +40,7 @@ endif()
 find_program(CCACHE ccache)
 if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
     set(CMAKE_CXX_COMPILER_LAUNCHER
-        env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_ABSSTDERR=1
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE}
     )
     target_compile_options(zx_flags INTERFACE -fpch-preprocess)

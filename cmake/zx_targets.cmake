@@ -15,11 +15,15 @@ function(zx_qt)
 endfunction()
 
 # zx_tests(library test...)
-# Each test is tests/<test>.cpp with a Qt Test class in it, and runs headless in a home of its own.
+# Each test is tests/<test>.cpp with a Qt Test class in it. It runs headless, in a home
+# of its own and away from the session bus: it never touches the settings or keyring of its user.
 function(zx_tests library)
     if(NOT BUILD_TESTING)
         return()
     endif()
+    # Qt would compile the build folder's path into each test, and the compiler cache could not serve
+    # another folder. Tests run in the build folder instead, which is as good to find their data.
+    set_property(TARGET Qt5::Test PROPERTY INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)
     foreach(test IN LISTS ARGN)
         add_executable(${test} tests/${test}.cpp)
         set_target_properties(${test} PROPERTIES
@@ -28,13 +32,17 @@ function(zx_tests library)
         target_link_libraries(${test} PRIVATE ${library} Qt5::Test)
         zx_qt(${test})
         set(home ${CMAKE_BINARY_DIR}/tests/home/${test})
-        file(MAKE_DIRECTORY ${home})
-        add_test(NAME ${test} COMMAND ${test})
-        set_tests_properties(${test} PROPERTIES
-            TIMEOUT 300
-            ENVIRONMENT "QT_QPA_PLATFORM=offscreen;HOME=${home};XDG_CONFIG_HOME=${home}/config;\
-XDG_DATA_HOME=${home}/data;XDG_CACHE_HOME=${home}/cache;\
-LSAN_OPTIONS=print_suppressions=0:suppressions=${CMAKE_SOURCE_DIR}/cmake/known_leaks.txt"
+        file(MAKE_DIRECTORY ${home}/run)
+        file(CHMOD ${home}/run PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE)
+        set(environment
+            QT_QPA_PLATFORM=offscreen
+            HOME=${home} XDG_CONFIG_HOME=${home}/config XDG_DATA_HOME=${home}/data
+            XDG_CACHE_HOME=${home}/cache XDG_RUNTIME_DIR=${home}/run
+            DBUS_SESSION_BUS_ADDRESS=disabled:
+            LSAN_OPTIONS=print_suppressions=0:suppressions=${CMAKE_SOURCE_DIR}/cmake/known_leaks.txt
+            UBSAN_OPTIONS=print_stacktrace=1
         )
+        add_test(NAME ${test} COMMAND ${test} WORKING_DIRECTORY ${CMAKE_BINARY_DIR})
+        set_tests_properties(${test} PROPERTIES TIMEOUT 300 ENVIRONMENT "${environment}")
     endforeach()
 endfunction()
