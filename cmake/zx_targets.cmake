@@ -30,6 +30,7 @@ function(zx_tests library)
             RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests
         )
         target_link_libraries(${test} PRIVATE ${library} Qt5::Test)
+        target_include_directories(${test} PRIVATE ${CMAKE_SOURCE_DIR}) # for testing/
         zx_qt(${test})
         set(home ${CMAKE_BINARY_DIR}/tests/home/${test})
         file(MAKE_DIRECTORY ${home}/run)

@@ -1,7 +1,5 @@
 #include "catalog/parameter_catalog.h"
 
-#include "base/pages.h"
-
 #include <QFileInfo>
 
 #include <algorithm>
@@ -54,12 +52,6 @@ ParameterCatalog::ParameterCatalog(const QString &path)
     m_products.clear();
     m_idsByName.clear();
     m_idsByAlias.clear();
-}
-
-const ParameterCatalog &ParameterCatalog::instance()
-{
-    static const ParameterCatalog catalog(shippedFile("ccnrpn.db"));
-    return catalog;
 }
 
 std::function<std::shared_ptr<IParameterCatalog>()> ParameterCatalog::pickerCatalogFactory() const

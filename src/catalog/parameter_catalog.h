@@ -15,8 +15,14 @@ class ParameterCatalog : public IParameterCatalog
 public:
     explicit ParameterCatalog(const QString &path);
 
-    // The catalog of the program, for the GUI thread.
+    // The catalog of the program, for the GUI thread. The first call opens the newest file there
+    // is. Nobody keeps the reference: loadFromPath() replaces it.
     static const ParameterCatalog &instance();
+    // Takes another file for the catalog of the program. False, with an error, when it is no good.
+    static bool loadFromPath(const QString &path, QString &error);
+    static QString updateFolder(); // of downloaded databases
+
+    const QString &databasePath() const { return m_path; }
 
     std::function<std::shared_ptr<IParameterCatalog>()> pickerCatalogFactory() const override;
     bool productNames(std::uint16_t id, Product &product) const override;

@@ -1,14 +1,12 @@
 #include "catalog/parameter_catalog.h"
 
-#include "base/pages.h"
 #include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_kind.h"
+#include "testing/shipped_database.h"
 
 #include <QJsonObject>
 #include <QTemporaryDir>
 #include <QTest>
-
-using sqlite::Database;
 
 namespace {
 
@@ -87,9 +85,7 @@ private:
 QString ParameterCatalogTest::copyOfShipped(const QByteArray &changes)
 {
     const QString path = m_folder.filePath(QString("%1.db").arg(++m_copies));
-    if (!QFile::copy(shippedFile("ccnrpn.db"), path) ||
-        !Database(path, Database::Access::ReadWrite).execute(changes))
-        qFatal("The test database cannot be made.");
+    copyShippedDatabase(path, changes);
     return path;
 }
 

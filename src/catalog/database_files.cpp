@@ -1,0 +1,149 @@
+#include "catalog/database_files.h"
+
+#include <QCryptographicHash>
+#include <QDir>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QLocale>
+#include <QSaveFile>
+#include <QTemporaryFile>
+
+#include <algorithm>
+
+namespace {
+
+struct Candidate {
+    QString path;
+    QDateTime released; // invalid: older than all others
+};
+
+bool isNewer(const Candidate &a, const Candidate &b)
+{
+    return a.released.isValid() && (!b.released.isValid() || a.released > b.released);
+}
+
+QString releaseNote(const QString &database) { return database + ".json"; }
+
+// In hexadecimal digits; empty when the file cannot be read.
+QByteArray sha256(const QString &path)
+{
+    QFile file(path);
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    return file.open(QFile::ReadOnly) && hash.addData(&file) ? hash.result().toHex() : "";
+}
+
+bool saveFile(const QString &path, const QByteArray &bytes)
+{
+    QSaveFile file(path);
+    return file.open(QFile::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
+}
+
+bool isDatabase(const QByteArray &bytes)
+{
+    constexpr int maxSize = 64 << 20;
+    const QByteArray header("SQLite format 3", 16); // with the zero byte at its end
+    return bytes.size() <= maxSize && bytes.startsWith(header);
+}
+
+// What is wrong with the database; nothing when the browser can use it.
+QString findFault(const QByteArray &bytes, const QString &folder)
+{
+    QTemporaryFile file(folder + "/download-XXXXXX");
+    if (!file.open() || file.write(bytes) != bytes.size() || !file.flush())
+        return QObject::tr("Cannot write the downloaded database.");
+
+    const ParameterCatalog catalog(file.fileName());
+    QString error = catalog.errorString();
+    bool isEmpty = true;
+    for (const char *protocol : {"CC", "NRPN"}) {
+        if (error.isEmpty() && !catalog.queryByTypeAndProduct(protocol, 0, &error).isEmpty())
+            isEmpty = false;
+    }
+    if (error.isEmpty() && isEmpty)
+        error = QObject::tr("The database contains no usable CC or NRPN definitions.");
+    return error;
+}
+
+} // namespace
+
+QDateTime readDatabaseReleaseDate(const QString &database)
+{
+    constexpr int maxNoteSize = 4096;
+    QFile file(releaseNote(database));
+    if (!file.open(QFile::ReadOnly) || file.size() > maxNoteSize)
+        return {};
+    const QJsonObject note = QJsonDocument::fromJson(file.readAll()).object();
+    const auto released = QDateTime::fromString(note["released_at"].toString(), Qt::ISODate);
+    const QByteArray hash = note["sha256"].toString().toLatin1();
+    if (!released.isValid() || hash.isEmpty() || hash != sha256(database))
+        return {};
+    return released.toUTC();
+}
+
+std::unique_ptr<const ParameterCatalog> openNewestDatabase(const QString &shippedDatabase,
+                                                           const QString &updateFolder)
+{
+    // The shipped one is the first of equals.
+    std::vector<Candidate> candidates = {
+        {shippedDatabase, readDatabaseReleaseDate(shippedDatabase)}
+    };
+    for (const QFileInfo &file : QDir(updateFolder).entryInfoList({"*.db"}, QDir::Files)) {
+        const QString path = file.absoluteFilePath();
+        const QDateTime released = readDatabaseReleaseDate(path);
+        if (released.isValid())
+            candidates.push_back({path, released});
+    }
+    std::stable_sort(candidates.begin(), candidates.end(), isNewer);
+    for (const Candidate &candidate : candidates) {
+        auto catalog = std::make_unique<const ParameterCatalog>(candidate.path);
+        if (catalog->errorString().isEmpty())
+            return catalog;
+    }
+    return std::make_unique<const ParameterCatalog>(shippedDatabase);
+}
+
+QDateTime parseHttpDate(const QByteArray &text)
+{
+    // Apart, because as a local time it may not exist: daylight saving skips an hour.
+    const QString value = QString::fromLatin1(text);
+    const int dateLength = qstrlen("Sun, 06 Nov 1994");
+    const QDate date = QLocale::c().toDate(value.left(dateLength), "ddd, dd MMM yyyy");
+    const QTime time = QLocale::c().toTime(value.mid(dateLength), " HH:mm:ss 'GMT'");
+    return date.isValid() && time.isValid() ? QDateTime(date, time, Qt::UTC) : QDateTime();
+}
+
+QString installDatabaseUpdate(const QByteArray &bytes, const QDateTime &released,
+                              const QString &updateFolder, QString &error)
+{
+    const auto refuse = [&error](const QString &reason) {
+        error = reason;
+        return QString();
+    };
+    error.clear();
+    if (!released.isValid())
+        return refuse(QObject::tr("The server did not provide a valid database release date."));
+    if (!isDatabase(bytes))
+        return refuse(QObject::tr("The downloaded file is not a supported SQLite database."));
+    if (!QDir().mkpath(updateFolder))
+        return refuse(QObject::tr("Cannot create the database update folder."));
+    const QString fault = findFault(bytes, updateFolder);
+    if (!fault.isEmpty())
+        return refuse(fault);
+
+    const QString hash = QCryptographicHash::hash(bytes, QCryptographicHash::Sha256).toHex();
+    const QString path = updateFolder + '/' + hash + ".db";
+    if (QFile::exists(path)) {
+        if (sha256(path) != hash.toLatin1())
+            return refuse(
+                QObject::tr("An existing database update is damaged. Remove it and try again."));
+    } else if (!saveFile(path, bytes)) {
+        return refuse(QObject::tr("Cannot save the database update."));
+    }
+    const QJsonObject note{
+        {"released_at", released.toUTC().toString(Qt::ISODate)},
+        {"sha256",      hash                                  }
+    };
+    if (!saveFile(releaseNote(path), QJsonDocument(note).toJson()))
+        return refuse(QObject::tr("Cannot save the database release date."));
+    return path;
+}

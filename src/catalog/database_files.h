@@ -1,0 +1,23 @@
+#pragma once
+
+#include "catalog/parameter_catalog.h"
+
+#include <QDateTime>
+
+// The files that a catalog can be read from: the one that ships with the editor, and newer ones
+// that were downloaded since. A downloaded file is named after the SHA-256 of its bytes. Beside
+// each stands a small JSON file with its release date and that hash; without it, it is not used.
+
+// When the database was released; invalid without a sound JSON file beside it.
+QDateTime readDatabaseReleaseDate(const QString &database);
+
+// The newest database that loads, else the shipped one with its error.
+std::unique_ptr<const ParameterCatalog> openNewestDatabase(const QString &shippedDatabase,
+                                                           const QString &updateFolder);
+
+// The value of an HTTP header such as "Last-Modified"; invalid for anything else.
+QDateTime parseHttpDate(const QByteArray &text);
+
+// Checks a downloaded database and keeps it in the folder. Gives its path, or an error and no path.
+QString installDatabaseUpdate(const QByteArray &bytes, const QDateTime &released,
+                              const QString &updateFolder, QString &error);
