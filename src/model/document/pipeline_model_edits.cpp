@@ -93,8 +93,10 @@ bool PipelineModel::setPipeParameter(pipe_id_t id, const pipe_t &pipe, ParamInde
 
 void PipelineModel::revertPreview(pipe_id_t id, const pipe_t &before)
 {
-    pipe_t record = before;
     const pipe_t present = getPipeById(id);
+    if (present.kind() != before.kind()) // it is gone
+        return;
+    pipe_t record = before;
     record.setNext(present.next());
     if (pipe_is_generator(present))
         record[1] = present[1];

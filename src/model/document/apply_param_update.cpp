@@ -1,0 +1,40 @@
+#include "model/document/apply_param_update.h"
+
+#include "model/pipes/pipe_descriptor.h"
+#include "model/pipes/port_names.h"
+
+namespace {
+
+// Those of parameters that the pipe no longer has.
+void removeLostMappings(PipelineModel &document, pipe_id_t id)
+{
+    const pipe_t pipe = document.getPipeById(id);
+    // From here on, parameters come and go with the settings, and their mappings wait for them.
+    if (pipe.kind() >= kind::cc)
+        return;
+    const BasePipeNameProvider names;
+    const DetachedPipeContext context(names);
+    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+    for (const auto &[mapping, number, slot] : document.getMappings().mappingsOfPipe(id)) {
+        const IParam *const param = descriptor->findParam(mapping.parameter);
+        if (!param || !param->isMappable())
+            document.unmapParameter(slot, number);
+    }
+}
+
+} // namespace
+
+bool applyParamUpdate(PipelineModel &document, pipe_id_t id, const ParamUpdate &update, bool strict,
+                      QString *error)
+{
+    if (update.isNoChange())
+        return false;
+    if (!document.modifyPipe(id, update.pipe, update.changes, update.live, strict, error)) {
+        if (!update.live)
+            document.revertPreview(id, update.pipe);
+        return false;
+    }
+    if (update.relayout)
+        removeLostMappings(document, id);
+    return true;
+}
