@@ -1,20 +1,13 @@
 #include "model/pipes/param_dependencies.h"
 
 #include "engine/kinds/scale_pipes.h"
+#include "model/pipes/numbers.h"
 
 namespace {
 
 using namespace kind;
 
 constexpr int degreeToNote = kind::count; // kind 38 in that mode; noteTable is Note to Degree
-
-struct Numbers {
-    constexpr Numbers(int only) : first(only), last(only) {}
-    constexpr Numbers(int first, int last) : first(first), last(last) {}
-    constexpr bool contains(int number) const { return first <= number && number <= last; }
-
-    int first, last;
-};
 
 struct Rule {
     Numbers kinds, params;
