@@ -1,8 +1,8 @@
-#include "catalog/nrpndb_option.h"
+#include "base/path_option.h"
 
 #include <QTest>
 
-class NrpndbOptionTest : public QObject
+class PathOptionTest : public QObject
 {
     Q_OBJECT
 
@@ -11,7 +11,7 @@ private slots:
     void findsPath();
 };
 
-void NrpndbOptionTest::findsPath_data()
+void PathOptionTest::findsPath_data()
 {
     const QString once = "--nrpndb may only be specified once.",
                   noPath = "--nrpndb requires a database path.",
@@ -36,18 +36,18 @@ void NrpndbOptionTest::findsPath_data()
     row("--nrpndb my.db --nrpndb=my.db", "", once);
 }
 
-void NrpndbOptionTest::findsPath()
+void PathOptionTest::findsPath()
 {
     QFETCH(QString, arguments);
     QFETCH(QString, error);
     QString path = "old", found = "old";
-    const bool isSound =
-        parseNrpndbOption(("--nrpndb=program " + arguments).split(' '), path, found);
+    const bool isSound = parsePathOption(("--nrpndb=program " + arguments).split(' '),
+                                         {"--nrpndb", "database path"}, path, found);
     QCOMPARE(found, error);
     QCOMPARE(isSound, error.isEmpty());
     if (isSound)
         QTEST(path, "path");
 }
 
-QTEST_GUILESS_MAIN(NrpndbOptionTest)
-#include "nrpndb_option_test.moc"
+QTEST_GUILESS_MAIN(PathOptionTest)
+#include "path_option_test.moc"
