@@ -196,8 +196,10 @@ private slots:
                  std::pair{make_output_pipe(0), 16},
                  std::pair{make_input_pipe(15), 15}
         }) {
-            const ParamUpdate update =
-                createModelPipe(pipe, context)->findParam(2)->getParamUpdate(pipe, true);
+            const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+            const IParam &name = *descriptor->findParam(2);
+            QVERIFY(!name.getParamUpdate(pipe, true).action); // once, when the button is released
+            const ParamUpdate update = name.getParamUpdate(pipe, false);
             QVERIFY(update.isNoChange());
             PortNameEditor editor;
             update.action(editor);

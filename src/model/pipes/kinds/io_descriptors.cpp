@@ -64,6 +64,9 @@ private:
     {
         if (param.getParamIndex() != portName)
             return BasePipe::getParamUpdate(pipe, param, edited);
+        const bool isPressed = editedBool(edited);
+        if (isPressed) // a dialog would swallow the release
+            return {};
         const std::uint16_t number = portOf(pipe) + (m_direction == PortDir::Input ? 0 : portCount);
         ParamUpdate update;
         update.action = [number](IPipeModelActions &actions) { actions.editPortName(number); };
