@@ -1,3 +1,4 @@
+#include "engine/kinds/lfo_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/kinds/descriptors.h"
 #include "model/pipes/table_pipe.h"
@@ -5,27 +6,7 @@
 
 namespace {
 
-enum Param : ParamIndex {
-    cc = 1,
-    resolution,
-    rate,
-    phase,
-    depth,
-    waveform,
-    dutyCycle,
-    started,
-    outputEnabled,
-    mode,
-    retrigger,
-    syncToBPM,
-    retriggerOnSysCommon,
-    startOnSysCommon,
-    manualRetrigger,
-    oneShot,
-    fourteenBit
-};
-enum Waveform { pwm = 4, noise = 6, sampleAndHold = 7 };
-constexpr std::uint32_t freeRunning = 0; // a mode
+using namespace lfo;
 
 constexpr ChoiceCodec resolutions{options::lfoRates}, waveforms{options::lfoWaveforms},
     modes{options::lfoModulationModes}, retriggers{options::lfoRetriggers};
