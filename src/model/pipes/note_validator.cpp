@@ -54,7 +54,9 @@ std::optional<int> NoteValueValidator::parse(const QString &text) const
     const std::optional<int> shown = shownNumber(text, m_note);
     if (!shown)
         return {};
-    const qint64 value = qint64{*shown} - m_note.offset;
+    qint64 value = qint64{*shown} - m_note.offset;
+    if (m_note.displayType == NoteValue::PitchClass && value < 0)
+        value += 12; // names below the offset belong to the next octave
     if (value < m_note.minimum || value > m_note.maximum)
         return {};
     return static_cast<int>(value);

@@ -13,6 +13,7 @@ private slots:
     void cleanup() { setNoteValueDisplay(NoteValue::MiddleC4); }
 
     void readsEveryNoteItShows();
+    void readsEveryPitchClassItShows();
     void readsNotes_data();
     void readsNotes();
     void readsOff();
@@ -50,6 +51,18 @@ void ValidatorsTest::readsEveryNoteItShows()
             note.offset = 5;
             QCOMPARE(NoteValueValidator(note).parse(noteValueText(note)),
                      std::optional(note.value));
+        }
+    }
+}
+
+// Tables of degrees begin at their base.
+void ValidatorsTest::readsEveryPitchClassItShows()
+{
+    for (int base = 0; base < 12; ++base) {
+        for (int value = 0; value < 12; ++value) {
+            NoteValue note{value, 0, 11, NoteValue::PitchClass};
+            note.offset = base;
+            QCOMPARE(NoteValueValidator(note).parse(noteValueText(note)), std::optional(value));
         }
     }
 }
