@@ -21,7 +21,7 @@ protected:
     void showEvent(QShowEvent *event) override;
 
 private:
-    void installMessageLabel();
+    void installMessageLabel(const QString &message);
     void updateSize();
 };
 
@@ -42,4 +42,7 @@ signals:
 protected:
     bool event(QEvent *event) override;
     void showEvent(QShowEvent *event) override;
+
+private:
+    void keepOpenWhenCanceled();
 };
