@@ -32,13 +32,17 @@ protected:
                 std::unique_ptr<const NoteValueValidator> validator);
 
     StepEnabled stepEnabled() const override;
+    virtual int stepped(const NoteValue &from, int steps) const;
     virtual QString textOf(const NoteValue &value) const;
+
+    void showText(const QString &text);
 
 private:
     void takeTypedValue();
 
     const std::unique_ptr<const NoteValueValidator> m_validator;
     NoteValue m_value;
+    QString m_shownText; // of m_value, until the user types
 };
 
 // Has "Off" below the lowest note, with the value -1.
@@ -49,9 +53,7 @@ class OptionalNoteSpinBox : public NoteSpinBox
 public:
     OptionalNoteSpinBox(QWidget *parent, const OptionalNoteValue &initial);
 
-    void stepBy(int steps) override;
-
 protected:
-    StepEnabled stepEnabled() const override;
+    int stepped(const NoteValue &from, int steps) const override;
     QString textOf(const NoteValue &value) const override;
 };

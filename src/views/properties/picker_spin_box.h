@@ -19,16 +19,21 @@ public:
 
     QToolButton &pickerButton() { return m_button; }
 
-    // Once more after the button was shown or hidden.
+    // Shares the field between text and button; once more after the button was shown or hidden.
     void layOutField()
     {
         QStyleOptionSpinBox option;
         this->initStyleOption(&option);
         const QRect field = this->style()->subControlRect(QStyle::CC_SpinBox, &option,
                                                           QStyle::SC_SpinBoxEditField, this);
-        const int width = m_button.isHidden() ? 0 : m_button.sizeHint().width();
-        m_button.setGeometry(field.adjusted(field.width() - width, 0, 0, 0));
-        this->lineEdit()->setGeometry(field.adjusted(0, 0, -width, 0));
+        m_button.setGeometry(field.adjusted(field.width() - buttonWidth(), 0, 0, 0));
+        this->lineEdit()->setGeometry(field.adjusted(0, 0, -buttonWidth(), 0));
+    }
+
+    QSize sizeHint() const override { return Base::sizeHint() + QSize(buttonWidth(), 0); }
+    QSize minimumSizeHint() const override
+    {
+        return Base::minimumSizeHint() + QSize(buttonWidth(), 0);
     }
 
 protected:
@@ -39,6 +44,8 @@ protected:
     }
 
 private:
+    int buttonWidth() const { return m_button.isHidden() ? 0 : m_button.sizeHint().width(); }
+
     QToolButton m_button{this};
 };
 
