@@ -7,7 +7,7 @@ QString elidedMultilineText(const QString &text, const QFont &font, const QTextO
                             const QFontMetrics &metrics, int width, int height)
 {
     QStringList lines;
-    double used = 0;
+    int used = 0;
     bool isCut = false;
     const QStringList paragraphs = text.split('\n');
     for (const QString &paragraph : paragraphs) {
@@ -20,7 +20,7 @@ QString elidedMultilineText(const QString &text, const QFont &font, const QTextO
             if (isCut)
                 break;
             lines << paragraph.mid(line.textStart(), line.textLength()).trimmed();
-            used += line.height() + metrics.leading();
+            used += metrics.lineSpacing();
         }
         layout.endLayout();
     }

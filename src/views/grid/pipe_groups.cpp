@@ -1,0 +1,42 @@
+#include "views/grid/pipe_groups.h"
+
+#include "model/pipes/kind_table.h"
+
+#include <QCoreApplication>
+
+#include <algorithm>
+
+std::span<const PipeGroup> pipeGroups()
+{
+    // clang-format off
+    static const PipeGroup groups[] = {
+        {QT_TRANSLATE_NOOP("PipesList", "Ports"), nullptr, {"Input", "Output"}},
+        {QT_TRANSLATE_NOOP("PipesList", "Filters"), "filter",
+         {"Filter", "Channel Filter", "Channel Range Filter", "Note Range Filter", "CC Range Filter"}},
+        {QT_TRANSLATE_NOOP("PipesList", "Remaps"), "remap",
+         {"Note Remap", "Channel Remap", "CC Remap", "Transform", "Dispatcher"}},
+        {QT_TRANSLATE_NOOP("PipesList", "Pitch"), "pitch",
+         {"Transpose", "Harmonizer", "Scale Remap", "Note to Degree", "Degree to Note", "Micro Scale"}},
+        {QT_TRANSLATE_NOOP("PipesList", "Values"), "value",
+         {"Velocity Amp", "Rescale", "Limiter", "Equalizer"}},
+        {QT_TRANSLATE_NOOP("PipesList", "Chance"), "chance", {"Chance", "Randomizer"}},
+        {QT_TRANSLATE_NOOP("PipesList", "Time"), "time",
+         {"Clock", "Tempo Divider", "Sync Delay", "Sync Delay Ms"}},
+        {QT_TRANSLATE_NOOP("PipesList", "Play"), "play",
+         {"Sustain", "Delay", "Note Length", "Note Repeater", "Arpeggiator"}},
+        {QT_TRANSLATE_NOOP("PipesList", "Control"), "control",
+         {"CC LFO", "CC Table", "CC", "CC RPN", "CC NRPN"}},
+    };
+    // clang-format on
+    return groups;
+}
+
+const PipeGroup *findPipeGroup(const pipe_t &pipe)
+{
+    const PipeKind *const kind = findPipeKind(pipe);
+    const auto groups = pipeGroups();
+    const auto found = std::ranges::find_if(groups, [kind](const PipeGroup &group) {
+        return kind && group.kinds.contains(kind->name);
+    });
+    return found == groups.end() ? nullptr : &*found;
+}
