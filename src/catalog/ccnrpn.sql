@@ -6,7 +6,8 @@ INSERT INTO metadata VALUES ('schema_version', '1');
 
 CREATE TABLE manufacturers(id INTEGER PRIMARY KEY, name TEXT NOT NULL);
 INSERT INTO manufacturers VALUES
-    (1, 'Brennick Instruments'), (2, 'Tolvane'), (3, 'Ostermoor Electronics'), (4, 'Quillfeather');
+    (1, 'Brennick Instruments'), (2, 'Tolvane'), (3, 'Ostermoor Electronics'), (4, 'Quillfeather'),
+    (5, 'Hollowmere & Daughters Electroacoustic Workshop'), (6, 'Kvistdal Lyd');
 
 CREATE TABLE products(
     id INTEGER PRIMARY KEY, -- pipes and presets refer to it: it never changes
@@ -15,7 +16,7 @@ CREATE TABLE products(
 );
 INSERT INTO products VALUES
     (1, 1, 'Lantern 6'), (2, 1, 'Pocket Lantern'), (3, 2, 'Marrow'), (4, 3, 'Drumlin'),
-    (5, 4, 'Understorey');
+    (5, 4, 'Understorey'), (6, 5, 'Cathedral Resonance Workstation Mark II'), (7, 6, 'Bølge');
 
 -- Other names of a product, or "manufacturer/product".
 CREATE TABLE product_aliases(
@@ -23,7 +24,8 @@ CREATE TABLE product_aliases(
     alias TEXT NOT NULL
 );
 INSERT INTO product_aliases VALUES
-    (1, 'Lantern Six'), (1, 'Brennick & Daughters/Lantern'), (3, 'Marrow FM'), (4, 'OE-12');
+    (1, 'Lantern Six'), (1, 'Brennick & Daughters/Lantern'), (3, 'Marrow FM'), (4, 'OE-12'),
+    (6, 'CRW-2'), (7, 'Bolge');
 
 -- Names for values, in the units of the bindings that use them. A "point" is one value, "discrete"
 -- a range that means one thing, "continuous" a range whose values differ.
@@ -98,6 +100,9 @@ INSERT INTO list VALUES
     (1, 'Amplifier',   'Attack',        'CC',   73, NULL, '7_msb', 0, 127,   0,    NULL,     'envelope adsr'),
     (1, 'Amplifier',   'Release',       'CC',   72, NULL, '7_msb', 0, 127,   20,   NULL,     'envelope adsr'),
     (1, 'Amplifier',   'Pan',           'CC',   10, NULL, '7_msb', 0, 127,   64,   'pan',    'balance stereo'),
+    (1, 'Modulation',  'LFO Rate',      'CC',   76, NULL, '7_msb', 0, 127,   40,   NULL,     'speed vibrato'),
+    (1, 'Modulation',  'LFO Rate',      'NRPN', 2,  1,    '14',    0, 16383, 5120, NULL,     'speed vibrato'),
+    (1, 'Modulation',  'LFO Wave',      'CC',   77, NULL, '7_msb', 0, 127,   0,    'wave',   'shape'),
 
     (2, 'Voice',       'Wave',          'CC',   20, NULL, '7_msb', 0, 127,   32,   'wave',   'waveform shape'),
     (2, 'Voice',       'Cutoff',        'CC',   74, NULL, '7_msb', 0, 127,   127,  NULL,     'frequency brightness'),
@@ -119,7 +124,19 @@ INSERT INTO list VALUES
     (5, '',            'Delay Time',    'CC',   12, 44,   '14',    0, 16383, 4096, 'time',   'echo'),
     (5, '',            'Feedback',      'CC',   13, 45,   '14',    0, 16383, 8192, NULL,     'echo repeats'),
     (5, '',            'Freeze',        'CC',   80, NULL, '7_msb', 0, 127,   0,    'switch', 'hold infinite'),
-    (5, '',            'Mix',           'CC',   91, NULL, '7_msb', 0, 127,   64,   NULL,     'dry wet');
+    (5, '',            'Mix',           'CC',   91, NULL, '7_msb', 0, 127,   64,   NULL,     'dry wet'),
+
+    (6, 'Exciter and Resonator Coupling', 'Resonator Bank Damping of the Upper Partials',
+                                       'CC',   18, 50,   '14',    0, 16383, 8192, NULL,     'decay overtones'),
+    (6, 'Exciter and Resonator Coupling', 'Resonator Bank Damping of the Upper Partials',
+                                       'NRPN', 12, 96,   '14',    0, 16383, 8192, NULL,     'decay overtones'),
+    (6, 'Exciter and Resonator Coupling', 'Bow Pressure', 'CC', 2, NULL, '7_msb', 0, 127, 64, NULL, 'breath'),
+    (6, 'Room',        'Reverberation', 'NRPN', 20, 1,    '7_msb', 0, 127,   40,   NULL,     'reverb hall'),
+    (6, 'Room',        'Reverberation Time','NRPN',20,2,  '14',    0, 16383, 4096, 'time',   'reverb decay'),
+
+    (7, 'Bølger',      'Bølgeform',     'CC',   20, NULL, '7_msb', 0, 127,   0,    'wave',   'waveform'),
+    (7, 'Bølger',      'Støy',          'CC',   21, NULL, '7_msb', 0, 127,   0,    NULL,     'noise'),
+    (7, 'Filter',      'Åpning',        'CC',   74, NULL, '7_msb', 0, 127,   127,  NULL,     'cutoff frequency');
 
 INSERT INTO parameters(product_id, section, parameter_name)
     SELECT DISTINCT product, section, name FROM list ORDER BY rowid;
