@@ -32,6 +32,11 @@ double logicalDpi(const QWidget *widget)
     return screen ? screen->logicalDotsPerInch() : standardDpi;
 }
 
+double dialogScale(const QWidget *widget)
+{
+    return std::max(qRound(4 * logicalDpi(widget) / standardDpi) / 4.0, 1.0);
+}
+
 void setDpiCallback(std::function<double()> callback) { dpiCallback = std::move(callback); }
 
 double zoomedDpi(const QWidget *widget)

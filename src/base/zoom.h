@@ -11,6 +11,9 @@ inline constexpr int zoomLevels[] = {50, 75, 100, 125, 150, 175, 200}; // percen
 void setEditorZoom(int percent); // any other than a zoom level counts as 100
 // Without a widget: what the callback says, or the primary screen when there is none.
 double logicalDpi(const QWidget *widget = nullptr);
+// The factor for the sizes of dialogs, whose texts grow with the desktop's and not with the zoom.
+// In quarters, because many a screen reports a few dots more than 96.
+double dialogScale(const QWidget *widget);
 void setDpiCallback(std::function<double()> callback);
 // The factor for lengths given in pixels; 1 at 96 DPI and 100 %.
 double zoomedDpi(const QWidget *widget = nullptr);

@@ -2,8 +2,15 @@
 
 #include <QDialog>
 #include <QJsonObject>
+#include <QTimer>
 
+class DeviceFilter;
 class IParameterCatalog;
+class ParameterPickerModel;
+class QLabel;
+class QLineEdit;
+class QListView;
+class QToolButton;
 
 // The parameter browser: the user looks for a parameter of a synthesizer and chooses one of the
 // controllers, NRPNs or RPNs that set it.
@@ -22,5 +29,22 @@ public:
     void done(int result) override;
 
 private:
+    void layOutControls();
+    void nameControls();
+    void showModel();
+    void connectControls();
+    void refresh();
+    void showProtocolMenu();
+    // Asks with a menu at this place when the parameter has several bindings of the protocol.
+    void chooseBinding(int row, const QString &protocol, const QPoint &menuPlace);
+    void restoreWindowGeometry();
+
+    ParameterPickerModel *m_model;
+    QLineEdit *m_search;
+    DeviceFilter *m_deviceFilter;
+    QToolButton *m_clearDevice;
+    QListView *m_results;
+    QLabel *m_status;
+    QTimer m_typing;
     QJsonObject m_chosenBinding;
 };
