@@ -1,0 +1,120 @@
+#include "views/description/description_pane.h"
+
+#include "base/markdown.h"
+#include "model/document/pipeline_model.h"
+#include "model/text_limits.h"
+#include "views/description/description_browser.h"
+
+#include <QBoxLayout>
+#include <QFocusEvent>
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QToolButton>
+
+namespace {
+
+constexpr int byteLimit = 1024;
+
+// The style sheet is made for longer texts, so letters get the program's font and size again.
+QString toPage(const QString &markdown, const QFont &font)
+{
+    if (markdown.isEmpty())
+        return {};
+    return QString("<html><head><link rel=\"stylesheet\" type=\"text/css\" "
+                   "href=\"zxi:///style_with_lists\"><style type=\"text/css\">"
+                   "body, p, li {font-family: \"%1\"; font-size: %2pt}</style></head><body>")
+               .arg(font.family(), QString::number(font.pointSizeF())) +
+           QString::fromUtf8(markdownToHtml(markdown.toUtf8())) + "</body></html>";
+}
+
+// A menu, a message or another program comes in between, and the focus will return.
+bool isInterruption(const QFocusEvent &focusOut)
+{
+    return focusOut.reason() == Qt::PopupFocusReason ||
+           focusOut.reason() == Qt::MenuBarFocusReason ||
+           focusOut.reason() == Qt::ActiveWindowFocusReason;
+}
+
+} // namespace
+
+DescriptionPane::DescriptionPane(PipelineModel &document, QWidget *parent)
+    : QWidget(parent), m_document(document), m_view(new PGDescriptionBrowser(this)),
+      m_edit(new QPlainTextEdit(this)), m_editButton(new QToolButton(this)),
+      m_length(new QLabel(this))
+{
+    m_view->setObjectName("descriptionView");
+    m_view->setPlaceholderText(tr("This preset has no description."));
+    m_edit->setObjectName("descriptionEdit");
+    m_edit->setTabChangesFocus(true);
+    m_edit->installEventFilter(this);
+    m_editButton->setObjectName("editDescription");
+    m_editButton->setText(tr("Ed&it"));
+    m_editButton->setCheckable(true);
+
+    auto *const side = new QVBoxLayout;
+    side->addWidget(m_editButton, 0, Qt::AlignRight);
+    side->addWidget(m_length, 0, Qt::AlignRight);
+    side->addStretch();
+    auto *const layout = new QHBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->addWidget(m_view, 1);
+    layout->addWidget(m_edit, 1);
+    layout->addLayout(side);
+
+    connect(m_editButton, &QToolButton::toggled, this, &DescriptionPane::setEditing);
+    connect(m_edit, &QPlainTextEdit::textChanged, this, &DescriptionPane::showLength);
+    connect(m_edit, &QPlainTextEdit::modificationChanged, this,
+            &DescriptionPane::unstoredTextChanged);
+    connect(&document, &PipelineModel::descriptionChanged, this, &DescriptionPane::showDescription);
+    showDescription();
+    setEditing(false);
+}
+
+bool DescriptionPane::hasUnstoredText() const { return m_edit->document()->isModified(); }
+
+void DescriptionPane::storeText()
+{
+    if (!hasUnstoredText())
+        return;
+    QString text = m_edit->toPlainText();
+    StringLengthInBytesValidator(byteLimit).fixup(text);
+    m_document.setDescription(text);
+    showDescription(); // what was cut off, too
+}
+
+void DescriptionPane::reset()
+{
+    showDescription();
+    m_editButton->setChecked(false);
+}
+
+void DescriptionPane::showDescription()
+{
+    const QString &text = m_document.getDescription();
+    m_view->setHtml(toPage(text, font()));
+    if (m_edit->toPlainText() != text)
+        m_edit->setPlainText(text);
+    m_edit->document()->setModified(false);
+}
+
+void DescriptionPane::setEditing(bool editing)
+{
+    storeText();
+    m_view->setVisible(!editing);
+    m_edit->setVisible(editing);
+    m_length->setVisible(editing);
+    if (editing)
+        m_edit->setFocus();
+}
+
+void DescriptionPane::showLength()
+{
+    m_length->setText(QString("%1 / %2").arg(utf8Length(m_edit->toPlainText())).arg(byteLimit));
+}
+
+bool DescriptionPane::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::FocusOut && !isInterruption(*static_cast<QFocusEvent *>(event)))
+        m_editButton->setChecked(false);
+    return QWidget::eventFilter(watched, event);
+}

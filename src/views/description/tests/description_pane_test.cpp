@@ -1,0 +1,44 @@
+#include "views/description/description_pane.h"
+
+#include "model/document/pipeline_model.h"
+#include "model/dummy_sync.h"
+
+#include <QPlainTextEdit>
+#include <QTest>
+#include <QTextBrowser>
+#include <QToolButton>
+
+class DescriptionPaneTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void leavingTheEditorStoresWhatFits();
+};
+
+void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
+{
+    QUndoStack undoStack;
+    DummySync sync;
+    PipelineModel document(undoStack, sync);
+    DescriptionPane pane(document);
+    pane.show();
+    QVERIFY(QTest::qWaitForWindowActive(&pane));
+    auto *const edit = pane.findChild<QPlainTextEdit *>("descriptionEdit");
+    auto *const view = pane.findChild<QTextBrowser *>("descriptionView");
+
+    pane.findChild<QToolButton *>("editDescription")->click();
+    QVERIFY(edit->hasFocus());
+    edit->insertPlainText(QString("x").repeated(1023) + "é");
+    QVERIFY(pane.hasUnstoredText());
+    QTest::keyClick(edit, Qt::Key_Tab);
+
+    QCOMPARE(document.getDescription(), QString("x").repeated(1023));
+    QVERIFY(!pane.hasUnstoredText());
+    QVERIFY(edit->isHidden() && view->isVisible());
+    undoStack.undo();
+    QVERIFY(view->toPlainText().isEmpty());
+}
+
+QTEST_MAIN(DescriptionPaneTest)
+#include "description_pane_test.moc"
