@@ -121,7 +121,8 @@ bool BindingDelegate::editorEvent(QEvent *event, QAbstractItemModel *,
     if (mouse->button() != Qt::LeftButton)
         return false;
 
-    const QStringList protocols = bindingProtocols(m_model.rowAt(index.row()));
+    const PickerRow &row = m_model.rowAt(index.row());
+    const QStringList protocols = bindingProtocols(row);
     const int button = buttonAt(mouse->pos(), option, protocols.size());
     const bool isClick =
         !isPress && button >= 0 && m_pressedIndex == index && m_pressedButton == button;
@@ -129,6 +130,6 @@ bool BindingDelegate::editorEvent(QEvent *event, QAbstractItemModel *,
     m_pressedButton = button;
     m_results.update(index);
     if (isClick)
-        onChoose(index.row(), protocols[button]);
+        onChoose(row, protocols[button]);
     return button >= 0;
 }

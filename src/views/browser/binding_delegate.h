@@ -6,6 +6,7 @@
 
 class ParameterPickerModel;
 class QListView;
+struct PickerRow;
 
 // Draws the parameters of the browser: names, addresses, and a button for each protocol.
 class BindingDelegate final : public QStyledItemDelegate
@@ -16,7 +17,8 @@ public:
     // `results` is the view that shows the model.
     BindingDelegate(const ParameterPickerModel &model, QListView &results);
 
-    std::function<void(int row, const QString &protocol)> onChoose; // called for a click
+    // Called for a click on a button.
+    std::function<void(const PickerRow &row, const QString &protocol)> onChoose;
 
     QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override;
     void paint(QPainter *painter, const QStyleOptionViewItem &option,

@@ -20,17 +20,6 @@ namespace {
 
 const Setting<QByteArray> windowGeometry{"parameterpickerwindow/geometry"};
 
-// The row that the user chooses; -1: none.
-int chooseFromMenu(const QStringList &texts, const QPoint &place, QWidget *parent, const char *name)
-{
-    QMenu menu(parent);
-    menu.setObjectName(name);
-    for (const QString &text : texts)
-        menu.addAction(text);
-    menu.setActiveAction(menu.actions().first());
-    return menu.actions().indexOf(menu.exec(place));
-}
-
 } // namespace
 
 ParameterPicker::ParameterPicker(const IParameterCatalog &catalog, std::uint16_t device,
@@ -101,7 +90,7 @@ void ParameterPicker::nameControls()
 void ParameterPicker::showModel()
 {
     auto *const delegate = new BindingDelegate(*m_model, *m_results);
-    delegate->onChoose = [this](int row, const QString &protocol) {
+    delegate->onChoose = [this](const PickerRow &row, const QString &protocol) {
         chooseBinding(row, protocol, QCursor::pos());
     };
     m_results->setModel(m_model);
@@ -159,36 +148,51 @@ void ParameterPicker::refresh()
 
 void ParameterPicker::showProtocolMenu()
 {
-    const QPersistentModelIndex current = m_results->currentIndex();
+    const QModelIndex current = m_results->currentIndex();
     if (!current.isValid())
         return;
-    const QStringList protocols = bindingProtocols(m_model->rowAt(current.row()));
     const QPoint place =
         m_results->viewport()->mapToGlobal(m_results->visualRect(current).bottomLeft());
-    const int chosen = chooseFromMenu(protocols, place, this, "protocolMenu");
-    if (chosen >= 0 && current.isValid())
-        chooseBinding(current.row(), protocols[chosen], place);
+    const PickerRow &row = m_model->rowAt(current.row());
+    Choices choices;
+    for (const QString &protocol : bindingProtocols(row)) {
+        const auto choose = [this, &row, protocol, place] { chooseBinding(row, protocol, place); };
+        choices.append({protocol, choose});
+    }
+    showMenu("protocolMenu", choices, place);
 }
 
-void ParameterPicker::chooseBinding(int row, const QString &protocol, const QPoint &menuPlace)
+void ParameterPicker::chooseBinding(const PickerRow &row, const QString &protocol,
+                                    const QPoint &menuPlace)
 {
-    QVector<QJsonObject> bindings;
-    QStringList texts;
-    for (const QJsonObject &binding : m_model->rowAt(row).bindings) {
+    Choices choices;
+    for (const QJsonObject &binding : row.bindings) {
         if (binding["type"] != protocol)
             continue;
-        bindings << binding;
-        texts << QString("%1 %2:%3 (%4)")
-                     .arg(protocol, QString::number(binding["msb"].toInt()),
-                          QString::number(binding["lsb"].toInt()),
-                          binding["resolution"].toString());
+        const QString msb = QString::number(binding["msb"].toInt()),
+                      lsb = QString::number(binding["lsb"].toInt()),
+                      resolution = binding["resolution"].toString();
+        const auto choose = [this, binding] {
+            m_chosenBinding = binding;
+            accept();
+        };
+        choices.append({QString("%1 %2:%3 (%4)").arg(protocol, msb, lsb, resolution), choose});
     }
-    const int chosen =
-        bindings.size() > 1 ? chooseFromMenu(texts, menuPlace, this, "bindingMenu") : 0;
-    if (chosen < 0)
-        return;
-    m_chosenBinding = bindings[chosen];
-    accept();
+    if (choices.size() == 1)
+        choices.first().choose();
+    else
+        showMenu("bindingMenu", choices, menuPlace);
+}
+
+void ParameterPicker::showMenu(const char *name, const Choices &choices, const QPoint &place)
+{
+    auto *const menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->setObjectName(name);
+    for (const Choice &choice : choices)
+        menu->addAction(choice.text, this, choice.choose);
+    menu->setActiveAction(menu->actions().first());
+    menu->popup(place);
 }
 
 void ParameterPicker::done(int result)

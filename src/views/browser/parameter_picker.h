@@ -4,6 +4,8 @@
 #include <QJsonObject>
 #include <QTimer>
 
+#include <functional>
+
 class DeviceFilter;
 class IParameterCatalog;
 class ParameterPickerModel;
@@ -11,6 +13,7 @@ class QLabel;
 class QLineEdit;
 class QListView;
 class QToolButton;
+struct PickerRow;
 
 // The parameter browser: the user looks for a parameter of a synthesizer and chooses one of the
 // controllers, NRPNs or RPNs that set it.
@@ -29,6 +32,12 @@ public:
     void done(int result) override;
 
 private:
+    struct Choice {
+        QString text;
+        std::function<void()> choose;
+    };
+    using Choices = QVector<Choice>;
+
     void layOutControls();
     void nameControls();
     void showModel();
@@ -36,7 +45,8 @@ private:
     void refresh();
     void showProtocolMenu();
     // Asks with a menu at this place when the parameter has several bindings of the protocol.
-    void chooseBinding(int row, const QString &protocol, const QPoint &menuPlace);
+    void chooseBinding(const PickerRow &row, const QString &protocol, const QPoint &menuPlace);
+    void showMenu(const char *name, const Choices &choices, const QPoint &place);
     void restoreWindowGeometry();
 
     ParameterPickerModel *m_model;

@@ -25,7 +25,7 @@ public:
     // Shows what has all words of the text. A device is a product id or of PickerDevice's enum.
     void setFilter(const QString &text, int device);
 
-    const PickerRow &rowAt(int row) const { return *m_visibleRows[row]; }
+    const PickerRow &rowAt(int row) const { return *m_visibleRows[row]; } // lives like the model
     int rowCount(const QModelIndex &parent = {}) const override;
     QVariant data(const QModelIndex &index, int role) const override;
 

@@ -48,33 +48,20 @@ public:
     DeviceFilter &device = find<DeviceFilter>("deviceFilter");
 };
 
-// Chooses these rows of the menus that open, one after the other; -1 closes the menu.
-class MenuUser : public QObject
+// Chooses a row of the open menu, or closes it for -1. Returns what stood in it.
+QStringList useMenu(int row)
 {
-public:
-    explicit MenuUser(const QVector<int> &rows) : m_rows(rows) { startTimer(0); }
-
-    QVector<QStringList> menus; // what stood in them
-
-protected:
-    void timerEvent(QTimerEvent *) override
-    {
-        auto *const menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
-        if (!menu)
-            return;
-        QStringList entries;
-        for (const QAction *action : menu->actions())
-            entries << action->text();
-        const int row = m_rows.value(menus.size(), -1);
-        menus << entries;
-        for (int i = 0; i < row; ++i)
-            QTest::keyClick(menu, Qt::Key_Down);
-        QTest::keyClick(menu, row < 0 ? Qt::Key_Escape : Qt::Key_Return);
-    }
-
-private:
-    const QVector<int> m_rows;
-};
+    auto *const menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+    if (!menu)
+        return {"no menu"};
+    QStringList entries;
+    for (const QAction *action : menu->actions())
+        entries << action->text();
+    for (int i = 0; i < row; ++i)
+        QTest::keyClick(menu, Qt::Key_Down);
+    QTest::keyClick(menu, row < 0 ? Qt::Key_Escape : Qt::Key_Return);
+    return entries;
+}
 
 } // namespace
 
@@ -157,9 +144,12 @@ void ParameterPickerTest::choosesWithKeyboard()
     ShownPicker shown(m_catalog);
     shown.searchFor("cutoff lantern 6");
     QVERIFY(shown.results.hasFocus());
-    const MenuUser user(rows);
     QTest::keyClick(&shown.results, Qt::Key_Return);
-    QTEST(user.menus, "menus");
+    QVector<QStringList> menus;
+    for (const int row : rows)
+        menus << useMenu(row);
+    QTEST(menus, "menus");
+    QVERIFY(!QApplication::activePopupWidget());
     QCOMPARE(shown.picker.chosenBinding()["lsb"].toInt(-1), lsb);
     QCOMPARE(shown.picker.result() == QDialog::Accepted, lsb >= 0);
     QCOMPARE(shown.picker.isVisible(), lsb < 0);
