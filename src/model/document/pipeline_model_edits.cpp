@@ -193,10 +193,11 @@ void PipelineModel::removePipe(const QModelIndex &target)
 {
     if (!isEditAllowed(RemoveEdit) || getPipeIdAt(target) == 0)
         return;
-    const int row = target.row();
-    const int last = target.column() > 0 ? target.column() : m_table.getColumnCount(row) - 1;
+    // A persistent index forgets its place as soon as the pipe is gone.
+    const int row = target.row(), first = target.column();
+    const int last = first > 0 ? first : m_table.getColumnCount(row) - 1;
     beginUndoStep(target);
-    for (int column = last; column >= target.column(); --column)
+    for (int column = last; column >= first; --column)
         m_undoStack.push(new RemovePipeCommand(*this, {row, column}));
     endUndoStep();
 }
@@ -329,7 +330,7 @@ void PipelineModel::removeItems(const QModelIndexList &indexes)
     if (!isEditAllowed(RemoveEdit) || indexes.isEmpty())
         return;
     const QList<QPersistentModelIndex> items(indexes.begin(), indexes.end());
-    beginUndoStep();
+    beginUndoStep(indexes.last()); // undo selects what comes back last
     for (const QPersistentModelIndex &item : items) {
         if (m_table.getRowType(item.row()) == MidiPipelineTableModel::CommentRow)
             removeComment(item);

@@ -113,6 +113,7 @@ class DocumentTest : public QObject
 private slots:
     void placesPipes_data();
     void placesPipes();
+    void removesItems();
     void movesPipes_data();
     void movesPipes();
     void undoRestoresDependentParameters_data();
@@ -173,6 +174,19 @@ void DocumentTest::placesPipes()
     QVERIFY(preset.isSound());
     preset.undo.setIndex(steps);
     QCOMPARE(preset.rows(), before);
+}
+
+void DocumentTest::removesItems()
+{
+    OpenPreset preset;
+    preset.addRow({"Input", "Transpose", "Chance", "Output"});
+    QSignalSpy selected(&preset.document, &PipelineModel::pipeSelectionChanged);
+    preset.document.removeItems({preset.at(0, 2), preset.at(0, 1)});
+    QCOMPARE(preset.rows(), QStringList{"Input, Output"});
+
+    preset.undo.undo();
+    QCOMPARE(preset.rows(), QStringList{"Input, Transpose, Chance, Output"});
+    QCOMPARE(selected.last().first().toModelIndex(), preset.at(0, 1));
 }
 
 void DocumentTest::movesPipes_data()
