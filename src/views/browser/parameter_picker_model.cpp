@@ -58,13 +58,13 @@ void ParameterPickerModel::setFilter(const QString &text, int device)
 {
     if (isLoading())
         return;
-    const bool isProduct = device != PickerDevice::All && device != PickerDevice::Registered;
+    const bool showsRpns = device == PickerDevice::Registered;
+    const bool showsProduct = !showsRpns && device != PickerDevice::All;
     const QStringList words = searchWords(text);
     beginResetModel();
     m_visibleRows.clear();
-    for (const PickerRow &row :
-         device == PickerDevice::Registered ? m_snapshot->rpnRows : m_snapshot->rows) {
-        if ((!isProduct || row.productId == device) && hasAllWords(row.searchText, words))
+    for (const PickerRow &row : showsRpns ? m_snapshot->rpnRows : m_snapshot->rows) {
+        if ((!showsProduct || row.productId == device) && hasAllWords(row.searchText, words))
             m_visibleRows.append(&row);
     }
     endResetModel();

@@ -22,7 +22,7 @@ public:
     bool isLoading() const { return !m_snapshot; }
     const PickerSnapshot &snapshot() const { return *m_snapshot; } // not while loading
 
-    // Shows what has all words of the text. A device is a product id or of PickerDevice's enum.
+    // Shows what has all words of the text. `device` is the id of a PickerDevice.
     void setFilter(const QString &text, int device);
 
     const PickerRow &rowAt(int row) const { return *m_visibleRows[row]; } // lives like the model

@@ -20,9 +20,10 @@ struct PickerRow {
     QString searchText = {};
 };
 
+// An entry of the device filter.
 struct PickerDevice {
-    // In place of a product id.
-    static constexpr int All = -1, Registered = 0; // Registered: the parameters with RPNs
+    // Ids that are no products: all devices, and the list of parameters with RPNs.
+    static constexpr int All = -1, Registered = 0;
 
     int productId;
     QString label;
