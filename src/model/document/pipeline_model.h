@@ -71,8 +71,10 @@ public:
                          const QModelIndex &parent) const override;
     bool dropMimeData(const QMimeData *data, Qt::DropAction action, int row, int column,
                       const QModelIndex &parent) override;
+    // Whether a pipe that comes to this cell opens a pipeline of its own in place of joining one.
+    bool startsPipeline(const pipe_t &pipe, Cell cell) const;
     // Removes what another program took over.
-    void completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers, bool overOwnView);
+    void completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers);
     quint64 ownerToken() const; // marks what is dragged from this document
 
     // Surroundings
@@ -231,7 +233,6 @@ private:
     uint pipeState(pipe_id_t id) const;
     QVariant pipeData(Cell cell, int role) const;
     QVariant commentData(int row, int role) const;
-    bool startsPipeline(const pipe_t &pipe, Cell cell) const;
     bool canJoin(const pipe_t &pipe, Cell cell, Cell leaving = {}) const;
     void moveToNewPipeline(Cell from, int row);
     bool canDropPipes(const PipeDrag &drag, Cell source, bool copies, Cell target) const;

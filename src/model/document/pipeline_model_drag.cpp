@@ -163,11 +163,9 @@ bool PipelineModel::copyPipes(const PipeDrag &drag, Cell target)
     return first.isValid();
 }
 
-void PipelineModel::completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers,
-                                     bool overOwnView)
+void PipelineModel::completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers)
 {
-    if (!isEditAllowed(MoveEdit | AddEdit) || overOwnView ||
-        modifiers & (Qt::ControlModifier | Qt::AltModifier))
+    if (!isEditAllowed(MoveEdit | AddEdit) || modifiers & (Qt::ControlModifier | Qt::AltModifier))
         return;
     const std::optional<PipeDrag> pipes = drag::readPipes(data);
     if (pipes && pipes->source.isValid())

@@ -83,7 +83,9 @@ QPixmap pipePicture(const pipe_t &pipe, const QString &label, double devicePixel
     if (file.isEmpty())
         return {};
     const QSize size = pipePictureSize() * devicePixelRatio;
-    const QString key = QString("%1 %2 %3").arg(QString::number(size.width()), file, label);
+    const QString key =
+        QString("%1 %2 %3 %4")
+            .arg(QString::number(size.width()), QString::number(devicePixelRatio), file, label);
     QPixmap picture;
     if (QPixmapCache::find(key, &picture))
         return picture;

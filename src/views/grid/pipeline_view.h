@@ -5,8 +5,6 @@
 #include <QPointer>
 #include <QTableView>
 
-class QDrag;
-
 // The open preset as a grid of pictures: a row per pipeline or comment, a cell per pipe, and a last
 // row where new ones are dropped. It shows and asks; the document decides.
 class PipelineView : public QTableView
@@ -31,4 +29,52 @@ signals:
     // Another cell became current, or another pipe stands there.
     void selectedPipeChanged(const QModelIndex &index);
     void removableChanged(bool canRemove); // of what is selected
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+    bool viewportEvent(QEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+    QStyleOptionViewItem viewOptions() const override;
+    QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
+    void setSelection(const QRect &rect, QItemSelectionModel::SelectionFlags command) override;
+
+    // Drag and drop: pipeline_view_drag.cpp
+    void paintEvent(QPaintEvent *event) override;
+    void startDrag(Qt::DropActions actions) override;
+    void dragEnterEvent(QDragEnterEvent *event) override;
+    void dragMoveEvent(QDragMoveEvent *event) override;
+    void dragLeaveEvent(QDragLeaveEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
+    bool eventFilter(QObject *object, QEvent *event) override;
+
+private:
+    bool isPipeline(int row) const;
+    QModelIndex nearestCell(const QPoint &position) const;
+    void arrange(); // sizes, spans, and which columns are seen
+    void onPresetChanged();
+    void reportSelectedPipe();
+    void selectCell(const QModelIndex &index);
+    void addComment(const QModelIndex &index);
+    QModelIndexList removableItems() const;
+    QString toolTipOf(const QModelIndex &cell) const;
+    QPixmap pictureOf(const QModelIndex &cell) const;
+    QRect dropBar(const QDropEvent &event, const QModelIndex &target) const;
+    void showDropBar(const QRect &bar);
+    void endDragOver();
+
+    QPointer<PipelineModel> m_document;
+    IModelDataProvider *m_provider = nullptr;
+    int m_shownColumns = 0;
+    Cell m_currentCell;
+
+    struct {
+        QPersistentModelIndex cell;
+        pipe_id_t id = 0;
+        int kind = 0;
+    } m_reported;
+
+    QRect m_dropBar; // shows where the drag over the grid would land
+    bool m_isForeignDrag = false;
+    Qt::DropAction m_dragOutcome = Qt::IgnoreAction;
 };

@@ -4,6 +4,8 @@
 
 #include <QListWidget>
 
+#include <optional>
+
 // The palette: all kinds of pipes by groups, to be dragged into the grid.
 class PipesList : public QListWidget
 {
@@ -17,4 +19,13 @@ public slots:
 
 signals:
     void pipeChosen(const pipe_t &pipe); // by Enter or a double click: PipelineView::addPipe
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+    void startDrag(Qt::DropActions actions) override;
+
+private:
+    void addHeading(const QString &text);
+    static std::optional<pipe_t> pipeOf(const QListWidgetItem *item);
+    void choose(const QListWidgetItem *item);
 };

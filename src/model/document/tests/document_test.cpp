@@ -427,7 +427,7 @@ void DocumentTest::dragsBetweenDocuments()
     QCOMPARE(target.row(0), QString("Input, Transpose, Output"));
     QCOMPARE(target.document.getMappings().countMappings(), 0);
 
-    source.document.completeDragMove(*pipe, {}, false);
+    source.document.completeDragMove(*pipe, {});
     QCOMPARE(source.row(0), QString("Input, Output"));
     source.undo.undo();
     QVERIFY(source.document.dropMimeData(pipe.get(), Qt::MoveAction, -1, -1, source.at(1, 0)) ||

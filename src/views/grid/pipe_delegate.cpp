@@ -1,0 +1,137 @@
+#include "views/grid/pipe_delegate.h"
+
+#include "base/zoom.h"
+#include "model/document/pipeline_model.h"
+#include "views/grid/comment_edit.h"
+#include "views/grid/pipe_icon.h"
+
+#include <QAbstractItemView>
+#include <QPainter>
+
+namespace {
+
+// Lengths are in pixels at 100 %.
+constexpr double cornerRadius = 7, frameWidth = 2;
+
+// `outset` from the card's edge to the middle of the line.
+void paintFrame(QPainter &painter, const QRectF &card, double outset, const QPen &pen)
+{
+    const double distance = outset * zoomedDpi();
+    const double radius = cornerRadius * zoomedDpi() + distance;
+    painter.setPen(pen);
+    painter.setBrush(Qt::NoBrush);
+    painter.drawRoundedRect(card.adjusted(-distance, -distance, distance, distance), radius,
+                            radius);
+}
+
+// The current cell shows even without the focus: there the palette adds the next pipe.
+void paintSelection(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index,
+                    const QRectF &card)
+{
+    const auto *const view = qobject_cast<const QAbstractItemView *>(option.widget);
+    const bool isSelected = option.state & QStyle::State_Selected;
+    if (isSelected || (view && view->currentIndex() == index))
+        paintFrame(painter, card, frameWidth / 2,
+                   QPen(option.palette.color(QPalette::Text), frameWidth * zoomedDpi(),
+                        isSelected ? Qt::SolidLine : Qt::DashLine));
+}
+
+QRect cardIn(const QRect &cell)
+{
+    constexpr double margin = 2;
+    return {cell.topLeft() + (QPointF(margin, margin) * zoomedDpi()).toPoint(), pipePictureSize()};
+}
+
+void paintPipe(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
+{
+    const double scale = zoomedDpi();
+    const QRect card = cardIn(option.rect);
+    paintSelection(painter, option, index, card);
+
+    const QIcon icon = index.data(Qt::DecorationRole).value<QIcon>();
+    if (icon.isNull())
+        return;
+    const uint state = index.data(PipelineModel::PipeStateRole).toUInt();
+    painter.setOpacity(state & PipelineModel::Bypassed ? 0.5 : 1);
+    icon.paint(&painter, card);
+    painter.setOpacity(1);
+    if (state & PipelineModel::Broken)
+        paintFrame(painter, card, -frameWidth / 2, QPen(QColor(220, 50, 47), frameWidth * scale));
+    if (state & PipelineModel::Mapped) {
+        constexpr double dot = 6, distance = 3;
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(QColor(28, 32, 36));
+        painter.drawEllipse(QRectF(card.right() + 1 - (dot + distance) * scale,
+                                   card.top() + distance * scale, dot * scale, dot * scale));
+    }
+}
+
+void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
+{
+    constexpr double gap = 3, margin = 6, fontSize = 12;
+    const double scale = zoomedDpi();
+    const QRectF around =
+        QRectF(option.rect).adjusted(gap * scale, gap * scale, -gap * scale, -gap * scale);
+    paintSelection(painter, option, index, around);
+
+    QFont font = index.data(Qt::FontRole).value<QFont>();
+    font.setPixelSize(qRound(fontSize * scale));
+    painter.setFont(font);
+    painter.setPen(option.palette.color(QPalette::Text));
+    const QRectF inside = around.adjusted(margin * scale, 0, -margin * scale, 0);
+    const QString text = index.data(Qt::EditRole).toString();
+    painter.drawText(inside, Qt::AlignVCenter | Qt::TextSingleLine,
+                     QFontMetricsF(font).elidedText(text, Qt::ElideRight, inside.width()));
+}
+
+// An empty card where the next pipeline will start.
+void paintLastRow(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
+{
+    constexpr double fontSize = 10;
+    const double scale = zoomedDpi();
+    const QRect card = cardIn(option.rect);
+    const QColor color = option.palette.color(QPalette::Disabled, QPalette::Text);
+    paintFrame(painter, card, -0.5, QPen(color, scale, Qt::DashLine));
+    paintSelection(painter, option, index, card);
+    QFont font = option.font;
+    font.setPixelSize(qRound(fontSize * scale));
+    painter.setFont(font);
+    painter.setPen(color);
+    painter.drawText(card, Qt::AlignCenter | Qt::TextWordWrap, PipeDelegate::tr("Drop pipes here"));
+}
+
+} // namespace
+
+void PipeDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option,
+                         const QModelIndex &index) const
+{
+    painter->save();
+    painter->setRenderHint(QPainter::Antialiasing);
+    switch (index.data(PipelineModel::RowKindRole).toInt()) {
+    case MidiPipelineTableModel::PipelineRow:
+        paintPipe(*painter, option, index);
+        break;
+    case MidiPipelineTableModel::CommentRow:
+        paintComment(*painter, option, index);
+        break;
+    default:
+        paintLastRow(*painter, option, index);
+    }
+    painter->restore();
+}
+
+QWidget *PipeDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &,
+                                    const QModelIndex &index) const
+{
+    return new CommentEdit(index.data(PipelineModel::ByteLimitRole).toInt(), parent);
+}
+
+// A low row must not squeeze the text that is being edited.
+void PipeDelegate::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
+                                        const QModelIndex &) const
+{
+    QRect place = option.rect;
+    place.setHeight(std::max(place.height(), editor->sizeHint().height()));
+    place.moveCenter(option.rect.center());
+    editor->setGeometry(place);
+}

@@ -1,0 +1,337 @@
+#include "views/grid/pipeline_view.h"
+
+#include "base/editor_window.h"
+#include "base/zoom.h"
+#include "model/document/pipe_drag.h"
+#include "model/pipes/port_names.h"
+#include "views/grid/comment_edit.h"
+#include "views/grid/pipe_delegate.h"
+#include "views/grid/pipe_summary.h"
+
+#include <QApplication>
+#include <QContextMenuEvent>
+#include <QHeaderView>
+#include <QHelpEvent>
+#include <QMenu>
+#include <QPixmapCache>
+#include <QStatusTipEvent>
+#include <QToolTip>
+
+#include <map>
+#include <set>
+
+namespace {
+
+void fillMenu(QMenu &menu, const std::vector<PipeMenuEntry> &entries)
+{
+    for (const PipeMenuEntry &entry : entries) {
+        if (entry.kind == PipeMenuEntry::Separator) {
+            menu.addSeparator();
+        } else if (!entry.children.empty()) {
+            QMenu *const children = menu.addMenu(entry.text);
+            children->setEnabled(entry.enabled);
+            fillMenu(*children, entry.children);
+        } else {
+            QAction *const action = menu.addAction(entry.text);
+            action->setData(entry.action);
+            action->setEnabled(entry.enabled);
+            action->setCheckable(entry.kind != PipeMenuEntry::Action);
+            action->setChecked(entry.kind == PipeMenuEntry::CheckableOn);
+        }
+    }
+}
+
+} // namespace
+
+PipelineView::PipelineView(QWidget *parent) : QTableView(parent)
+{
+    for (QHeaderView *const header : {horizontalHeader(), verticalHeader()}) {
+        header->hide();
+        header->setMinimumSectionSize(1);
+    }
+    setShowGrid(false);
+    setHorizontalScrollMode(ScrollPerPixel);
+    setVerticalScrollMode(ScrollPerPixel);
+    setTabKeyNavigation(false);
+    setEditTriggers(DoubleClicked | EditKeyPressed);
+    setDragDropMode(DragDrop);
+    setDropIndicatorShown(false);
+    setItemDelegate(new PipeDelegate(this));
+
+    constexpr int roomForAFullPreset = 64 * 1024; // KiB
+    QPixmapCache::setCacheLimit(roomForAFullPreset);
+}
+
+void PipelineView::setDocument(PipelineModel *document, IModelDataProvider *provider)
+{
+    if (m_document)
+        m_document->disconnect(this);
+    m_document = document;
+    m_provider = provider;
+    m_currentCell = {0, 0};
+    const std::unique_ptr<QItemSelectionModel> formerSelection(selectionModel());
+    setModel(document);
+    connect(selectionModel(), &QItemSelectionModel::currentChanged, this,
+            &PipelineView::reportSelectedPipe);
+    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            [this] { emit removableChanged(canRemoveSelection()); });
+    if (document) {
+        connect(document, &PipelineModel::pipeSelectionChanged, this, &PipelineView::selectCell);
+        connect(document, &PipelineModel::addCommentRequested, this, &PipelineView::addComment);
+        connect(document, &PipelineModel::dataChanged, this, &PipelineView::reportSelectedPipe);
+        connect(document, &PipelineModel::rowsInserted, this, &PipelineView::onPresetChanged);
+        connect(document, &PipelineModel::rowsRemoved, this, &PipelineView::onPresetChanged);
+        connect(document, &PipelineModel::rowsMoved, this, &PipelineView::onPresetChanged);
+        connect(document, &PipelineModel::layoutChanged, this, &PipelineView::onPresetChanged);
+    }
+    onPresetChanged();
+}
+
+bool PipelineView::isPipeline(int row) const
+{
+    return m_document && m_document->table().getRowType(row) == MidiPipelineTableModel::PipelineRow;
+}
+
+QModelIndex PipelineView::currentSourceIndex() const
+{
+    const QModelIndex current = currentIndex();
+    return isPipeline(current.row()) ? current : current.siblingAtColumn(0);
+}
+
+void PipelineView::arrange()
+{
+    constexpr QSize cellSize{68, 84};
+    constexpr int commentHeight = 24;
+    if (!m_document)
+        return;
+    const MidiPipelineTableModel &table = m_document->table();
+    const double scale = zoomedDpi();
+    const int cellWidth = qRound(cellSize.width() * scale);
+    int longest = 0;
+    for (const MidiPipelineTableModel::Row &row : table.rows())
+        longest = std::max(longest, row.columnCount);
+    m_shownColumns = std::max({longest + 1, viewport()->width() / cellWidth, 2});
+
+    // While something is dragged the model has more columns than the header was told of.
+    for (int column = 0; column < horizontalHeader()->count(); ++column) {
+        setColumnHidden(column, column >= m_shownColumns);
+        setColumnWidth(column, cellWidth);
+    }
+    clearSpans();
+    for (int row = 0; row < verticalHeader()->count(); ++row) {
+        const bool isComment = table.getRowType(row) == MidiPipelineTableModel::CommentRow;
+        setRowHeight(row, qRound((isComment ? commentHeight : cellSize.height()) * scale));
+        if (!isPipeline(row))
+            setSpan(row, 0, 1, m_shownColumns);
+    }
+}
+
+void PipelineView::onPresetChanged()
+{
+    arrange();
+    // The place of a pipe that is gone stays current, for the next one.
+    if (!currentIndex().isValid() && m_document)
+        setCurrentIndex(m_document->index(m_currentCell));
+    reportSelectedPipe();
+}
+
+void PipelineView::reportSelectedPipe()
+{
+    const QModelIndex cell = currentSourceIndex();
+    if (cell.isValid())
+        m_currentCell = {cell.row(), cell.column()};
+    const pipe_id_t id = m_document ? m_document->getPipeIdAt(cell) : 0;
+    const int kind = m_document ? m_document->getPipeById(id).kind() : 0;
+    if (cell == m_reported.cell && id == m_reported.id && kind == m_reported.kind)
+        return;
+    m_reported = {cell, id, kind};
+    emit selectedPipeChanged(cell);
+}
+
+void PipelineView::selectCell(const QModelIndex &index)
+{
+    if (!index.isValid())
+        return;
+    selectionModel()->setCurrentIndex(index, QItemSelectionModel::ClearAndSelect);
+    scrollTo(index);
+}
+
+void PipelineView::onDpiChanged()
+{
+    arrange();
+    viewport()->update();
+}
+
+void PipelineView::resizeEvent(QResizeEvent *event)
+{
+    QTableView::resizeEvent(event);
+    arrange();
+}
+
+// The delegate frames what is selected; styles would fill the cell as well.
+QStyleOptionViewItem PipelineView::viewOptions() const
+{
+    QStyleOptionViewItem option = QTableView::viewOptions();
+    option.palette.setColor(QPalette::Highlight, Qt::transparent);
+    return option;
+}
+
+// Selects the plain rectangle between two cells, of which a comment takes the column of the other.
+// The base class would widen it to whole rows wherever a comment lies inside.
+void PipelineView::setSelection(const QRect &rect, QItemSelectionModel::SelectionFlags command)
+{
+    if (!m_document)
+        return;
+    const QModelIndex first = nearestCell(rect.topLeft()), last = nearestCell(rect.bottomRight());
+    const int firstColumn = isPipeline(first.row()) ? first.column() : last.column();
+    const int lastColumn = isPipeline(last.row()) ? last.column() : first.column();
+    const auto [left, right] = std::minmax(firstColumn, lastColumn);
+    const auto [top, bottom] = std::minmax(first.row(), last.row());
+    QItemSelection selection;
+    for (int row = top; row <= bottom; ++row) {
+        const QModelIndex comment = m_document->index(row, 0);
+        if (isPipeline(row))
+            selection.select(m_document->index(row, left), m_document->index(row, right));
+        else
+            selection.select(comment, comment);
+    }
+    selectionModel()->select(selection, command);
+}
+
+QModelIndex PipelineView::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers)
+{
+    const QModelIndex next = QTableView::moveCursor(action, modifiers);
+    if (!isPipeline(next.row()))
+        return next;
+    const int firstFree = m_document->table().getColumnCount(next.row());
+    return next.siblingAtColumn(std::min(next.column(), firstFree));
+}
+
+void PipelineView::keyPressEvent(QKeyEvent *event)
+{
+    const bool canEdit =
+        currentIndex().flags().testFlag(Qt::ItemIsEditable) && state() != EditingState;
+    if (event->matches(QKeySequence::Copy) && m_document)
+        m_document->copyComment(currentIndex());
+    else if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
+        removeSelection();
+    else if (canEdit && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter))
+        edit(currentIndex());
+    else
+        QTableView::keyPressEvent(event);
+}
+
+// What removing in order takes away: later items first, so that none shifts a cell still to come.
+QModelIndexList PipelineView::removableItems() const
+{
+    if (!m_document)
+        return {};
+    std::map<int, std::set<int, std::greater<>>, std::greater<>> columnsOfRow;
+    const QModelIndexList selected = selectionModel()->selectedIndexes();
+    for (const QModelIndex &index : selected) {
+        if (index.data(PipelineModel::RemovableRole).toBool())
+            columnsOfRow[index.row()].insert(index.column());
+    }
+    QModelIndexList items;
+    for (const auto &[row, columns] : columnsOfRow) {
+        if (columns.contains(0)) {
+            items << m_document->index(row, 0);
+            continue;
+        }
+        for (const int column : columns)
+            items << m_document->index(row, column);
+    }
+    return items;
+}
+
+bool PipelineView::canRemoveSelection() const { return !removableItems().isEmpty(); }
+
+void PipelineView::removeSelection()
+{
+    if (m_document)
+        m_document->removeItems(removableItems());
+}
+
+void PipelineView::addComment(const QModelIndex &index)
+{
+    const QPersistentModelIndex place = index;
+    const QString text = askForComment(m_document->table().getCommentByteLimit(-1), this);
+    if (m_document && !text.isEmpty())
+        m_document->addComment(place, text, true);
+}
+
+void PipelineView::addPipe(const pipe_t &pipe)
+{
+    if (!m_document)
+        return;
+    QMimeData data;
+    drag::write(data, PipeDrag{{}, {{pipe, {}, {}}}});
+    const MidiPipelineTableModel &table = m_document->table();
+    const QModelIndex current = currentSourceIndex();
+    const int row = current.row();
+    std::vector<Cell> places;
+    if (isPipeline(row) && pipe.kind() != kind::input) {
+        const bool isFree = m_document->getPipeIdAt(current) == 0;
+        places.push_back({row, isFree ? current.column() : current.column() + 1});
+        if (const std::optional<int> output = table.findPipeOfType(row, kind::output))
+            places.push_back({row, *output});
+        places.push_back({row, table.getColumnCount(row)});
+    }
+    places.push_back({table.getRowCount(), 0});
+
+    for (const Cell place : places) {
+        const QModelIndex target = m_document->index(place);
+        if (m_document->canDropMimeData(&data, Qt::CopyAction, -1, -1, target)) {
+            m_document->dropMimeData(&data, Qt::CopyAction, -1, -1, target);
+            return;
+        }
+    }
+    QStatusTipEvent message(tr("Select a pipeline with room for this pipe."));
+    QApplication::sendEvent(this, &message);
+}
+
+void PipelineView::contextMenuEvent(QContextMenuEvent *event)
+{
+    if (!m_document || !m_provider)
+        return;
+    const bool isMouse = event->reason() == QContextMenuEvent::Mouse;
+    const QPersistentModelIndex cell = isMouse ? nearestCell(event->pos()) : currentSourceIndex();
+    if (cell != currentIndex())
+        selectionModel()->setCurrentIndex(cell, QItemSelectionModel::ClearAndSelect);
+
+    QMenu menu(this);
+    fillMenu(menu, m_document->getPipeMenuEntries(cell.row(), cell.column()));
+    const QPoint place = isMouse ? event->pos() : visualRect(cell).center();
+    const QAction *const chosen = menu.exec(viewport()->mapToGlobal(place));
+    if (chosen && m_document)
+        m_document->triggerPipeMenuEntry(*m_provider, cell.row(), cell.column(),
+                                         chosen->data().toInt());
+}
+
+// The whole label, which the picture may cut.
+QString PipelineView::toolTipOf(const QModelIndex &cell) const
+{
+    const pipe_t pipe = m_document->getPipeById(m_document->getPipeIdAt(cell));
+    if (pipe.kind() == 0)
+        return m_document->table().getComment(cell.row());
+    const BasePipeNameProvider builtInNames;
+    const IPipeNameProvider *const names = m_document->pipeNameProvider();
+    const QString label = pipeLabel(pipe, names ? *names : builtInNames);
+    return pipe.isBroken()
+               ? label + '\n' + tr("This pipe is broken: its routing would close a loop.")
+               : label;
+}
+
+bool PipelineView::viewportEvent(QEvent *event)
+{
+    if (event->type() != QEvent::ToolTip || !m_document)
+        return QTableView::viewportEvent(event);
+    const auto *const help = static_cast<QHelpEvent *>(event);
+    const QModelIndex cell = indexAt(help->pos());
+    // Names may hold anything, even what would pass for markup.
+    const QString text = toolTipOf(cell).toHtmlEscaped().replace('\n', "<br>");
+    const bool isShown = showTooltipsEnabled() && !text.isEmpty();
+    QToolTip::showText(help->globalPos(), isShown ? "<p>" + text + "</p>" : QString(), viewport(),
+                       visualRect(cell));
+    return true;
+}

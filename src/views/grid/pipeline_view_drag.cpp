@@ -1,0 +1,150 @@
+#include "views/grid/pipeline_view.h"
+
+#include "base/editor_window.h"
+#include "base/zoom.h"
+#include "model/document/pipe_drag.h"
+
+#include <QDrag>
+#include <QDropEvent>
+#include <QGuiApplication>
+#include <QPainter>
+
+#include <utility>
+
+// The cell under the mouse, or the one beside which it is.
+QModelIndex PipelineView::nearestCell(const QPoint &position) const
+{
+    const int row = rowAt(position.y()), column = columnAt(position.x());
+    const Cell cell{row == -1 ? m_document->table().getRowCount() : row,
+                    column == -1 ? m_shownColumns - 1 : column};
+    return m_document->index(isPipeline(cell.row) ? cell : Cell{cell.row, 0});
+}
+
+QPixmap PipelineView::pictureOf(const QModelIndex &cell) const
+{
+    constexpr int widest = 300;
+    QStyleOptionViewItem option = viewOptions();
+    option.widget = nullptr; // the picture is not the current cell
+    option.rect.setSize(visualRect(cell).size().boundedTo({widest, widest}));
+    const double pixelRatio = devicePixelRatioF();
+    QPixmap picture(option.rect.size() * pixelRatio);
+    picture.setDevicePixelRatio(pixelRatio);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    itemDelegate()->paint(&painter, option, cell);
+    return picture;
+}
+
+// The base class would clear the dragged cells after a move.
+void PipelineView::startDrag(Qt::DropActions actions)
+{
+    const QModelIndex cell = currentSourceIndex();
+    QMimeData *const data = model()->mimeData({cell});
+    if (!data)
+        return;
+    auto *const drag = new QDrag(this);
+    drag->setMimeData(data);
+    drag->setPixmap(pictureOf(cell));
+    drag->installEventFilter(this);
+    setPipeDragActive(true);
+    m_dragOutcome = Qt::IgnoreAction;
+    m_dragOutcome = drag->exec(actions, Qt::MoveAction);
+    setPipeDragActive(false);
+    arrange();
+}
+
+// Another program that takes a pipe reads it after the drag has ended, and the drag object goes
+// when that is done. Only then is the pipe safe elsewhere.
+bool PipelineView::eventFilter(QObject *object, QEvent *event)
+{
+    const auto *const drag = qobject_cast<QDrag *>(object);
+    const bool isTaken = drag && event->type() == QEvent::DeferredDelete && !drag->target() &&
+                         m_dragOutcome == Qt::MoveAction;
+    if (isTaken && m_document)
+        m_document->completeDragMove(*drag->mimeData(), QGuiApplication::keyboardModifiers());
+    return QTableView::eventFilter(object, event);
+}
+
+void PipelineView::dragEnterEvent(QDragEnterEvent *event)
+{
+    QTableView::dragEnterEvent(event);
+    if (!event->isAccepted() || isPipeDragActive())
+        return;
+    m_isForeignDrag = true;
+    setPipeDragActive(true);
+}
+
+void PipelineView::dragMoveEvent(QDragMoveEvent *event)
+{
+    QTableView::dragMoveEvent(event); // scrolls at the edges
+    const QModelIndex target = nearestCell(event->pos());
+    const bool accepts = m_document && m_document->canDropMimeData(
+                                           event->mimeData(), event->dropAction(), -1, -1, target);
+    event->setAccepted(accepts);
+    showDropBar(accepts ? dropBar(*event, target) : QRect());
+}
+
+void PipelineView::dragLeaveEvent(QDragLeaveEvent *event)
+{
+    QTableView::dragLeaveEvent(event);
+    endDragOver();
+}
+
+void PipelineView::dropEvent(QDropEvent *event)
+{
+    const QModelIndex target = nearestCell(event->pos());
+    const bool isDone = m_document && m_document->dropMimeData(event->mimeData(),
+                                                               event->dropAction(), -1, -1, target);
+    event->setAccepted(isDone);
+    stopAutoScroll();
+    setState(NoState);
+    endDragOver();
+    setFocus();
+}
+
+void PipelineView::endDragOver()
+{
+    showDropBar({});
+    if (std::exchange(m_isForeignDrag, false))
+        setPipeDragActive(false);
+    arrange();
+}
+
+// Where the drop will land: between two pipes, or between two rows.
+QRect PipelineView::dropBar(const QDropEvent &event, const QModelIndex &target) const
+{
+    const QMimeData &data = *event.mimeData();
+    const std::optional<PipeDrag> pipes = drag::readPipes(data);
+    const std::optional<CommentDrag> comment = drag::readComment(data);
+    const Cell source = comment ? Cell{comment->sourceRow, 0} : pipes->source;
+    const bool movesRow = source.column == 0 && event.dropAction() == Qt::MoveAction &&
+                          drag::isFrom(data, m_document->ownerToken());
+    const MidiPipelineTableModel &table = m_document->table();
+    const int row = target.row(), width = qRound(4 * zoomedDpi());
+    const QRect place = visualRect(target);
+
+    if (!comment && !movesRow &&
+        !m_document->startsPipeline(pipes->pipes.front().record, {row, target.column()})) {
+        const int column = std::min(target.column(), table.getColumnCount(row));
+        return {columnViewportPosition(column) - width / 2, place.top(), width, place.height()};
+    }
+    // A row that moves down takes the target's place, and a new comment follows the one it meets.
+    const bool landsBelow = movesRow ? source.row < row && row < table.getRowCount()
+                                     : comment && table.getRowType(row) == table.CommentRow;
+    return {0, (landsBelow ? place.bottom() : place.top()) - width / 2, viewport()->width(), width};
+}
+
+void PipelineView::showDropBar(const QRect &bar)
+{
+    if (bar == m_dropBar)
+        return;
+    viewport()->update(std::exchange(m_dropBar, bar));
+    viewport()->update(bar);
+}
+
+void PipelineView::paintEvent(QPaintEvent *event)
+{
+    QTableView::paintEvent(event);
+    if (!m_dropBar.isEmpty())
+        QPainter(viewport()).fillRect(m_dropBar, palette().color(QPalette::Highlight));
+}

@@ -1,0 +1,77 @@
+#include "views/grid/pipes_list.h"
+
+#include "base/editor_window.h"
+#include "base/zoom.h"
+#include "model/document/pipe_drag.h"
+#include "model/pipes/kind_table.h"
+#include "views/grid/pipe_groups.h"
+#include "views/grid/pipe_icon.h"
+
+#include <QDrag>
+#include <QKeyEvent>
+
+PipesList::PipesList(QWidget *parent) : QListWidget(parent)
+{
+    setDragEnabled(true);
+    setVerticalScrollMode(ScrollPerPixel);
+    for (const PipeGroup &group : pipeGroups()) {
+        addHeading(tr(group.name));
+        addItems(group.kinds);
+    }
+    connect(this, &QListWidget::itemDoubleClicked, this, &PipesList::choose);
+    onDpiChanged();
+}
+
+void PipesList::addHeading(const QString &text)
+{
+    auto *const heading = new QListWidgetItem(text, this);
+    heading->setFlags(Qt::NoItemFlags);
+    heading->setForeground(QColor(125, 125, 125)); // readable on light and dark
+    heading->setTextAlignment(Qt::AlignLeft | Qt::AlignBottom);
+    heading->setSizeHint({0, fontMetrics().height() * 3 / 2});
+}
+
+void PipesList::onDpiChanged()
+{
+    setIconSize(pipeGroupIconSize());
+    for (int row = 0; row < count(); ++row) {
+        if (const std::optional<pipe_t> pipe = pipeOf(item(row)))
+            item(row)->setIcon(pipeGroupIcon(*pipe));
+    }
+}
+
+void PipesList::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        choose(currentItem());
+    else
+        QListWidget::keyPressEvent(event);
+}
+
+void PipesList::startDrag(Qt::DropActions)
+{
+    const std::optional<pipe_t> pipe = pipeOf(currentItem());
+    if (!pipe)
+        return;
+    auto *const data = new QMimeData;
+    drag::write(*data, PipeDrag{{}, {{*pipe, {}, {}}}});
+    auto *const drag = new QDrag(this);
+    drag->setMimeData(data);
+    drag->setPixmap(pipePicture(*pipe, currentItem()->text(), devicePixelRatioF()));
+    setPipeDragActive(true);
+    drag->exec(Qt::CopyAction);
+    setPipeDragActive(false);
+}
+
+void PipesList::choose(const QListWidgetItem *item)
+{
+    if (const std::optional<pipe_t> pipe = pipeOf(item))
+        emit pipeChosen(*pipe);
+}
+
+// The entries are called by the kinds; headings stand for none.
+std::optional<pipe_t> PipesList::pipeOf(const QListWidgetItem *item)
+{
+    const bool isKind = item && item->flags().testFlag(Qt::ItemIsSelectable);
+    return isKind ? pipeFromTypeName(item->text()) : std::nullopt;
+}

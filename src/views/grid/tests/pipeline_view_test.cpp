@@ -1,0 +1,313 @@
+#include "views/grid/pipeline_view.h"
+
+#include "model/document/pipe_drag.h"
+#include "model/dummy_sync.h"
+#include "model/pipes/kind_table.h"
+#include "testing/modal_dialog.h"
+#include "views/grid/pipes_list.h"
+
+#include <QDropEvent>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+#include <QSignalSpy>
+#include <QStatusTipEvent>
+#include <QTest>
+
+namespace {
+
+struct NoPresets final : IModelDataProvider {
+    QString askFileName() override { return {}; }
+    std::shared_ptr<PipelineModel> loadForInsertion(const Insertion &, QIODevice &) override
+    {
+        return {};
+    }
+    void openPreset(const QString &) override {}
+    void showResult(InsertResult) override {}
+};
+
+// A preset on the screen. Rows read like "Input > Transpose" or "# a comment".
+struct ShownPreset {
+    explicit ShownPreset(const QStringList &rows = {})
+    {
+        for (int row = 0; row < rows.size(); ++row) {
+            if (rows[row].startsWith('#')) {
+                document.addComment(document.index(row, 0), rows[row].mid(2), false);
+                continue;
+            }
+            const QStringList kinds = rows[row].split(" > ");
+            for (int column = 0; column < kinds.size(); ++column)
+                document.addNewPipe({*pipeFromTypeName(kinds[column]), {}, {}},
+                                    document.index(row, column), false);
+        }
+        undo.clear();
+        view.setDocument(&document, &noPresets);
+        view.resize(800, 600);
+        view.show();
+    }
+
+    QStringList rows() const
+    {
+        QStringList rows;
+        const MidiPipelineTableModel &table = document.table();
+        for (int row = 0; row < table.getRowCount(); ++row) {
+            QStringList kinds;
+            for (int column = 0; column < table.getColumnCount(row); ++column)
+                kinds << getPipeDisplayName(table.getPipeAt({row, column}));
+            const QString comment = table.getComment(row);
+            rows << (comment.isEmpty() ? kinds.join(" > ") : "# " + comment);
+        }
+        return rows;
+    }
+
+    QPoint place(int row, int column) const
+    {
+        return view.visualRect(document.index(row, column)).center();
+    }
+    void click(int row, int column, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::mouseClick(view.viewport(), Qt::LeftButton, modifiers, place(row, column));
+    }
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::keyClick(&view, key, modifiers);
+    }
+
+    NoPresets noPresets;
+    DummySync sync;
+    QUndoStack undo;
+    PipelineModel document{undo, sync};
+    PipelineView view;
+};
+
+} // namespace
+
+class PipelineViewTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void removesWhatIsSelected_data();
+    void removesWhatIsSelected();
+    void movesByKeys();
+    void followsTheDocument();
+    void buildsAPipelineFromThePalette();
+    void saysThatThereIsNoRoom();
+    void acceptsDrops_data();
+    void acceptsDrops();
+    void leavesFilesToTheWindow();
+    void keepsWhatNobodyTakes();
+    void editsComments();
+    void runsTheMenuOfACell();
+};
+
+void PipelineViewTest::removesWhatIsSelected_data()
+{
+    QTest::addColumn<QStringList>("rows");
+    QTest::addColumn<QPoint>("first"); // column, row
+    QTest::addColumn<QPoint>("last");
+    QTest::addColumn<QStringList>("left");
+    const QString pipeline = "Input > Transpose > Chance > Output";
+    QTest::newRow("inner cells") << QStringList{pipeline} << QPoint(1, 0) << QPoint(2, 0)
+                                 << QStringList{"Input > Output"};
+    QTest::newRow("across a comment")
+        << QStringList{pipeline, "# between", pipeline} << QPoint(3, 0) << QPoint(1, 2)
+        << QStringList{"Input", "Input"};
+    QTest::newRow("from a comment") << QStringList{"# first", pipeline} << QPoint(0, 0)
+                                    << QPoint(2, 1) << QStringList{"Input > Transpose > Output"};
+    QTest::newRow("a whole pipeline")
+        << QStringList{pipeline, "Clock"} << QPoint(0, 0) << QPoint(1, 0) << QStringList{"Clock"};
+}
+
+void PipelineViewTest::removesWhatIsSelected()
+{
+    QFETCH(QStringList, rows);
+    QFETCH(QPoint, first);
+    QFETCH(QPoint, last);
+    ShownPreset preset(rows);
+    preset.click(first.y(), first.x());
+    preset.click(last.y(), last.x(), Qt::ShiftModifier);
+    preset.press(Qt::Key_Delete);
+    QTEST(preset.rows(), "left");
+    preset.undo.undo();
+    QCOMPARE(preset.rows(), rows);
+}
+
+void PipelineViewTest::movesByKeys()
+{
+    ShownPreset preset({"Input > Transpose > Output", "# comment", "Clock"});
+    preset.click(0, 1);
+    for (int i = 0; i < 5; ++i)
+        preset.press(Qt::Key_Right);
+    QCOMPARE(preset.view.currentIndex(), preset.document.index(0, 3)); // one free cell
+    QVERIFY(!preset.view.canRemoveSelection());
+    preset.press(Qt::Key_Down);
+    preset.press(Qt::Key_Down);
+    QCOMPARE(preset.view.currentIndex().row(), 2);
+    QVERIFY(preset.view.currentIndex().column() <= 1);
+}
+
+void PipelineViewTest::followsTheDocument()
+{
+    ShownPreset preset({"Input > Transpose > Chance"});
+    QSignalSpy selected(&preset.view, &PipelineView::selectedPipeChanged);
+    const auto shownKind = [&] {
+        const QModelIndex cell = selected.takeLast().first().toModelIndex();
+        return getPipeDisplayName(preset.document.getPipeById(preset.document.getPipeIdAt(cell)));
+    };
+    preset.click(0, 1);
+    QCOMPARE(shownKind(), "Transpose");
+    preset.press(Qt::Key_Delete);
+    QCOMPARE(shownKind(), "Chance"); // moved up
+    preset.undo.undo();
+    QCOMPARE(shownKind(), "Transpose");
+    QCOMPARE(preset.view.currentSourceIndex(), preset.document.index(0, 1));
+    QVERIFY(preset.view.canRemoveSelection());
+
+    // The last pipe of a row leaves its place to the next one.
+    preset.click(0, 2);
+    preset.press(Qt::Key_Delete);
+    QCOMPARE(preset.view.currentIndex(), preset.document.index(0, 2));
+
+    selected.clear();
+    PresetContent other = preset.document.content();
+    preset.document.load(other);
+    QVERIFY(selected.isEmpty());
+    preset.view.setDocument(nullptr);
+    QVERIFY(!selected.takeLast().first().toModelIndex().isValid());
+}
+
+void PipelineViewTest::buildsAPipelineFromThePalette()
+{
+    ShownPreset preset;
+    PipesList palette;
+    connect(&palette, &PipesList::pipeChosen, &preset.view, &PipelineView::addPipe);
+    for (const char *const kind : {"Input", "Transpose", "Output", "Chance", "Clock", "Input"}) {
+        palette.setCurrentItem(palette.findItems(kind, Qt::MatchExactly).last());
+        QTest::keyClick(&palette, Qt::Key_Return);
+    }
+    // What follows the output takes the last place before it.
+    QCOMPARE(preset.rows(), QStringList({"Input > Transpose > Chance > Clock > Output", "Input"}));
+}
+
+void PipelineViewTest::saysThatThereIsNoRoom()
+{
+    struct StatusBar final : QWidget {
+        bool event(QEvent *event) override
+        {
+            if (event->type() == QEvent::StatusTip)
+                text = static_cast<QStatusTipEvent *>(event)->tip();
+            return QWidget::event(event);
+        }
+        QString text;
+    } window;
+    ShownPreset preset;
+    preset.view.setParent(&window);
+    preset.view.addPipe(*pipeFromTypeName("Transpose"));
+    QCOMPARE(window.text, "Select a pipeline with room for this pipe.");
+    preset.view.setParent(nullptr);
+}
+
+void PipelineViewTest::acceptsDrops_data()
+{
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<QPoint>("place");
+    QTest::addColumn<QStringList>("rows");
+    const QString pipeline = "Input > Output";
+    QTest::newRow("into a row") << "Chance" << QPoint(100, 20)
+                                << QStringList{"Input > Chance > Output"};
+    QTest::newRow("beside the cells")
+        << "Input" << QPoint(790, 20) << QStringList{"Input", pipeline};
+    QTest::newRow("below the cells")
+        << "Input" << QPoint(10, 590) << QStringList{pipeline, "Input"};
+    QTest::newRow("refused") << "Chance" << QPoint(10, 590) << QStringList{pipeline};
+}
+
+void PipelineViewTest::acceptsDrops()
+{
+    QFETCH(QString, kind);
+    QFETCH(QPoint, place);
+    ShownPreset preset({"Input > Output"});
+    QMimeData data;
+    drag::write(data, PipeDrag{{}, {{*pipeFromTypeName(kind), {}, {}}}});
+    QWidget *const grid = preset.view.viewport();
+    QDragEnterEvent enter(place, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(grid, &enter);
+    QDragMoveEvent move(place, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(grid, &move);
+    QFETCH(QStringList, rows);
+    QCOMPARE(move.isAccepted(), rows != preset.rows());
+    if (move.isAccepted()) {
+        QDropEvent drop(place, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(grid, &drop);
+    }
+    QCOMPARE(preset.rows(), rows);
+}
+
+void PipelineViewTest::leavesFilesToTheWindow()
+{
+    ShownPreset preset;
+    QMimeData data;
+    data.setUrls({QUrl("file:///song.zxp")});
+    QDragEnterEvent enter({10, 10}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(preset.view.viewport(), &enter);
+    QVERIFY(!enter.isAccepted());
+}
+
+// Without a window system nobody takes a drag, as when it is cancelled.
+void PipelineViewTest::keepsWhatNobodyTakes()
+{
+    const QStringList rows{"# comment", "Input > Transpose"};
+    ShownPreset preset(rows);
+    for (const QPoint cell : {preset.place(0, 0), preset.place(1, 1)}) {
+        QTest::mousePress(preset.view.viewport(), Qt::LeftButton, {}, cell);
+        for (int distance = 0; distance < 100; distance += 20)
+            QTest::mouseMove(preset.view.viewport(), cell + QPoint(distance, 0));
+        QTest::mouseRelease(preset.view.viewport(), Qt::LeftButton, {}, cell);
+    }
+    QCOMPARE(preset.rows(), rows);
+}
+
+void PipelineViewTest::editsComments()
+{
+    ShownPreset preset({"Input"});
+    answerDialog([](QWidget &dialog) {
+        QCOMPARE(dialog.objectName(), "commentDialog");
+        auto *const ok = dialog.findChild<QPushButton *>();
+        QTest::keyClicks(dialog.findChild<QLineEdit *>(), " ");
+        QVERIFY(!ok->isEnabled());
+        QTest::keyClicks(dialog.findChild<QLineEdit *>(), "Lead");
+        QTest::keyClick(&dialog, Qt::Key_Return);
+    });
+    preset.document.requestAddComment(0);
+    QCOMPARE(preset.rows(), QStringList({"#  Lead", "Input"}));
+
+    preset.click(0, 0);
+    preset.press(Qt::Key_F2);
+    auto *editor = preset.view.viewport()->findChild<QLineEdit *>();
+    QTest::keyClicks(editor, "Bass");
+    QTest::keyClick(editor, Qt::Key_Return);
+    QTRY_COMPARE(preset.rows(), QStringList({"# Bass", "Input"}));
+}
+
+void PipelineViewTest::runsTheMenuOfACell()
+{
+    ShownPreset preset({"Input > Transpose"});
+    const QPoint place = preset.place(0, 1);
+    answerDialog([](QWidget &widget) {
+        auto &menu = dynamic_cast<QMenu &>(widget);
+        for (QAction *const action : menu.actions()) {
+            if (action->text() == "&Bypass")
+                menu.setActiveAction(action);
+        }
+        QTest::keyClick(&menu, Qt::Key_Return);
+    });
+    QContextMenuEvent click(QContextMenuEvent::Mouse, place);
+    QApplication::sendEvent(preset.view.viewport(), &click);
+    QCOMPARE(preset.view.currentIndex(), preset.document.index(0, 1));
+    QCOMPARE(preset.view.currentIndex().data(PipelineModel::PipeStateRole).toUInt(),
+             uint(PipelineModel::Bypassed));
+}
+
+QTEST_MAIN(PipelineViewTest)
+#include "pipeline_view_test.moc"
