@@ -34,5 +34,5 @@ struct ParamUpdate {
     bool live = false;           // of the running pipe: not an undo step
     bool relayout = false;       // the list of parameters may differ afterwards
     pipe_t pipe{}; // the record the edit started from; whoever applies the update sets it
-    std::function<void(IPipeModelActions &)> action; // first, when there is one
+    std::function<void(IPipeModelActions &)> action; // last: it can open a dialog
 };

@@ -7,6 +7,7 @@
 #include "views/properties/property_roles.h"
 
 #include <QPointer>
+#include <QTimer>
 
 struct midi_event_t;
 
@@ -66,7 +67,7 @@ public:
 public slots:
     void onSyncStatusChanged(DeviceStatus status);
     // After the names of ports, notes or catalog parameters have changed.
-    void refreshTexts();
+    void refreshTexts() { announceRows(); }
 
 signals:
     void pipeShown(bool isAnother); // after each reset; false: the same pipe with other rows
@@ -87,16 +88,42 @@ private:
     void editPortName(std::uint16_t port) override { emit editPortNameRequested(port); }
     void resetPreview() override { emit previewResetRequested(); }
 
+    // Cells
+    const IPropertiesItem &item(const QModelIndex &index) const;
+    QString inactiveReasonOf(const QModelIndex &index) const;
+    bool isButton(const QModelIndex &index) const;
+    QVariant shownData(const QModelIndex &index, int role) const;
+    QVariant displayValue(const QModelIndex &index, const QVariant &value) const;
+    QVariant toolTip(const QModelIndex &index, const QVariant &tip) const;
+    EnumDefinitionPtr valueNames(const QModelIndex &index) const;
+    ParamUpdate finalUpdate(const IParam &param, const QVariant &value) const;
+    ParamUpdate revertingUpdate(const IParam &param, const QVariant &before) const;
+    bool isMappingAvailable() const;
+
+    // Rows
+    void connectDocument();
+    void followDocument();
+    void refresh();
+    bool hasRightRows() const;
+    void rebuildRows(bool isAnotherPipe);
+    void addRows();
+    void syncMappings();
+    void syncMappings(const QModelIndex &paramRow,
+                      const std::vector<MidiMappings::param_info_t> &mappings);
+    void readLiveValues();
+    void announceRows(property::Column from = property::NameColumn);
+
     const IPipeNameProvider &m_names;
-    QPointer<PipelineModel> m_document;
+    QPointer<PipelineModel> m_document; // there while there are rows
     const ILiveDeviceInfo *m_device = nullptr;
     pipe_id_t m_id = 0;
     pipe_t m_record{};
     std::optional<pipe_t> m_editBase; // the record that the next final edit starts from
     std::unique_ptr<IModelPipe> m_pipe;
-    std::unique_ptr<IPropertiesItem> m_root;
+    std::unique_ptr<IPropertiesItem> m_root; // its rows point at parameters of m_pipe
     QHash<ParamIndex, std::uint32_t> m_liveValues;
     ParamIndex m_focusParam = -1;
+    QTimer m_refreshTimer;
     QPointer<const QObject> m_openEditor;
     QPersistentModelIndex m_applyingIndex, m_pressedIndex, m_mappingIndex;
     property::MappingOp m_mappingOp = property::NoMappingOp;

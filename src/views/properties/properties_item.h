@@ -14,11 +14,10 @@ public:
 
     virtual const IParam *param() const { return nullptr; } // of a mapping: the one it drives
     virtual const MidiMappings::param_info_t *mapping() const { return nullptr; }
-    // What the cell shows (Qt::DisplayRole), edits and tells as its tool tip.
+    // What a cell shows (Qt::DisplayRole), edits (EditRole) and tells about itself (ToolTipRole).
     virtual QVariant data(const pipe_t &pipe, int column, int role) const = 0;
 
     void insertChild(int position, std::unique_ptr<IPropertiesItem> child);
-    void prependChild(std::unique_ptr<IPropertiesItem> child) { insertChild(0, std::move(child)); }
     void appendChild(std::unique_ptr<IPropertiesItem> child)
     {
         insertChild(childCount(), std::move(child));
@@ -32,4 +31,41 @@ public:
 private:
     std::vector<std::unique_ptr<IPropertiesItem>> m_children;
     IPropertiesItem *m_parent = nullptr;
+};
+
+// The root, which holds the titles of the columns.
+class HeaderItem final : public IPropertiesItem
+{
+public:
+    QVariant data(const pipe_t &pipe, int column, int role) const override;
+};
+
+class ParamItem final : public IPropertiesItem
+{
+public:
+    explicit ParamItem(const IParam &param) : m_param(param) {}
+
+    const IParam *param() const override { return &m_param; }
+    QVariant data(const pipe_t &pipe, int column, int role) const override;
+
+private:
+    const IParam &m_param;
+};
+
+// A control that drives the parameter of the row above.
+class MappingItem final : public IPropertiesItem
+{
+public:
+    MappingItem(const MidiMappings::param_info_t &mapping, const IPipeNameProvider &names)
+        : m_mapping(mapping), m_names(names)
+    {}
+
+    const IParam *param() const override { return parent()->param(); }
+    const MidiMappings::param_info_t *mapping() const override { return &m_mapping; }
+    void setMapping(const MidiMappings::param_info_t &mapping) { m_mapping = mapping; }
+    QVariant data(const pipe_t &pipe, int column, int role) const override;
+
+private:
+    MidiMappings::param_info_t m_mapping;
+    const IPipeNameProvider &m_names;
 };
