@@ -1,6 +1,52 @@
 #include "model/pipes/pipe_descriptor.h"
 
+#include "engine/kinds/scale_pipes.h"
+#include "engine/pipe_kind.h"
+#include "model/pipes/port_names.h"
+
 #include <algorithm>
+
+namespace {
+
+// At 7 bits only one half of a controller value exists.
+QString inactiveAtResolution(const pipe_t &pipe, ParamIndex param)
+{
+    constexpr ParamIndex controllerMSB = 1, controllerLSB = 2, resolution = 16;
+    constexpr ParamIndex firstValue = 17, lastValue = 67; // upper half, lower half, both; repeated
+    constexpr int both = 2;
+
+    const int half = static_cast<int>(pipe_get_param(pipe, resolution));
+    int halfOfParam = half;
+    if (param >= firstValue && param <= lastValue)
+        halfOfParam = (param - firstValue) % 3;
+    else if (pipe.kind() == kind::cc && (param == controllerMSB || param == controllerLSB))
+        halfOfParam = param - controllerMSB;
+    return half == both || half == halfOfParam ? QString()
+                                               : QStringLiteral("Inactive at this resolution.");
+}
+
+QString inactiveInNoteTable(const pipe_t &pipe, const IParam &param)
+{
+    constexpr ParamIndex lastEntry = 15, natural6th = 21, natural7th = 22;
+    constexpr int notes = 12;
+
+    const ParamIndex index = param.getParamIndex();
+    const bool isEntry = index >= 1 && index <= lastEntry;
+    const bool isRaisedDegree = index == natural6th || index == natural7th;
+    if (note_table_get_kind(pipe) == note_table::degreeToNote) {
+        if (isEntry && index > note_table_get_degree_count(pipe))
+            return QStringLiteral("Inactive at this degree count.");
+        if (isRaisedDegree && !param.isAvailable(pipe))
+            return QStringLiteral("Inactive outside the Minor scale.");
+        return {};
+    }
+    const bool isNoteToDegree = note_table_get_kind(pipe) == note_table::noteToDegree;
+    if (isRaisedDegree || (isNoteToDegree && isEntry && index > notes))
+        return QStringLiteral("Inactive in Note to Degree mode.");
+    return {};
+}
+
+} // namespace
 
 QVariant IParamHandler::getHeaderValue(const pipe_t &pipe, const IParam &param) const
 {
@@ -32,4 +78,31 @@ PipeParamDependencies IModelPipe::getParamDependencies(const pipe_t &pipe, Param
 {
     const IParam *const param = findParam(index);
     return param ? getParamDependencies(pipe, *param) : PipeParamDependencies{};
+}
+
+QString inactiveReason(const pipe_t &pipe, const IParam &param)
+{
+    switch (pipe.kind()) {
+    case kind::cc:
+    case kind::ccRpn:
+    case kind::ccNrpn:
+        return inactiveAtResolution(pipe, param.getParamIndex());
+    case kind::noteTable:
+        return inactiveInNoteTable(pipe, param);
+    default:
+        return {};
+    }
+}
+
+QSet<int> availableParamIds(const pipe_t &pipe)
+{
+    const BasePipeNameProvider names;
+    const DetachedPipeContext context(names);
+    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+    QSet<int> ids;
+    for (const IParam &param : descriptor->getParams()) {
+        if (param.isMappable() && param.isAvailable(pipe) && inactiveReason(pipe, param).isEmpty())
+            ids << param.getParamIndex();
+    }
+    return ids;
 }
