@@ -142,3 +142,18 @@ template <typename Value> std::optional<Value> editedAs(const QVariant &edited)
         return {};
     return edited.value<Value>();
 }
+
+// Calls `visit` with the value in its own type; false when that is none of the edit values.
+template <typename Visit> bool visitEditValue(const QVariant &value, const Visit &visit)
+{
+    const auto visitAs = [&visit](auto typed) {
+        if (typed)
+            visit(*typed);
+        return typed.has_value();
+    };
+    return visitAs(editedAs<IntegerValue>(value)) || visitAs(editedAs<RealValue>(value)) ||
+           visitAs(editedAs<PortValue>(value)) || visitAs(editedAs<BoolValue>(value)) ||
+           visitAs(editedAs<ButtonValue>(value)) || visitAs(editedAs<ComboValue>(value)) ||
+           visitAs(editedAs<OptionalNoteValue>(value)) || visitAs(editedAs<NoteValue>(value)) ||
+           visitAs(editedAs<RangeValue>(value));
+}

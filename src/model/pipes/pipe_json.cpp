@@ -1,0 +1,205 @@
+#include "model/pipes/pipe_json.h"
+
+#include "engine/pipe_kind.h"
+#include "model/pipes/kind_table.h"
+#include "model/pipes/option_table.h"
+#include "model/pipes/param_json.h"
+#include "model/pipes/port_names.h"
+
+#include <algorithm>
+
+namespace {
+
+bool isButton(const QVariant &value) { return value.userType() == qMetaTypeId<ButtonValue>(); }
+
+QString keyError(const char *problem, const QString &key, const pipe_t &pipe, ParamIndex param)
+{
+    return QStringLiteral("%1 key '%2' [pipe=%3, paramIndex=%4]")
+        .arg(problem, key, pipeTypeDisplayName(pipe), QString::number(param));
+}
+
+QJsonObject mappingToJson(const MidiMappings::param_info_t &info, const QString &key)
+{
+    const ParamMapping &mapping = info.mapping;
+    const OptionTable sources = options::mappingSources;
+    return {
+        {"slot",                   info.slot                                                               },
+        {"parameter",              key                                                                     },
+        {"port",                   defaultPortName(mapping.port())                                         },
+        {"channel",                mapping.channel() + 1                                                   },
+        {"range",                  QJsonArray{mapping.low, mapping.high}                                   },
+        {"mode",                   options::mappingModes[mapping.mode()].token                             },
+        {"source",                 mapping.source() < sources.size() ? sources[mapping.source()].token : ""},
+        {"skipPipelineProcessing", mapping.skipsPipelines()                                                },
+    };
+}
+
+// The parameters that still have a value to come.
+QSet<ParamIndex> paramIdsForKeys(const IModelPipe &descriptor, const pipe_t &pipe,
+                                 const QJsonObject &pending)
+{
+    QSet<ParamIndex> ids;
+    for (const IParam &param : descriptor.getParams()) {
+        if (!param.isLiveOnly() && pending.contains(param.getKey(pipe)))
+            ids << param.getParamIndex();
+    }
+    return ids;
+}
+
+bool intersectsIds(const QList<int> &ids, const QSet<ParamIndex> &others)
+{
+    return std::ranges::any_of(ids, [&others](int id) { return others.contains(id); });
+}
+
+bool readsAs(const pipe_t &pipe, const IParam &param, double number)
+{
+    QJsonValue json;
+    paramValueToJson(param.getEditValue(pipe), pipe, param, json);
+    return json.toDouble() == number;
+}
+
+// JSON rounds a number where an edit cuts it off. What was written must come back as it was.
+ParamUpdate updateForNumber(const pipe_t &pipe, const IParam &param, const QVariant &edited,
+                            double number)
+{
+    if (readsAs(pipe, param, number))
+        return {};
+    ParamUpdate update = param.getParamUpdate(pipe, edited);
+    if (update.changes.size() != 1)
+        return update;
+    auto &[index, stored] = update.changes.front();
+    pipe_t below = pipe, above = pipe;
+    pipe_set_param(below, index, stored);
+    pipe_set_param(above, index, stored + 1);
+    if (!readsAs(below, param, number) && readsAs(above, param, number))
+        ++stored;
+    return update;
+}
+
+// Reads what can be read before the list of parameters may change, and takes it out of `pending`.
+QString readPass(const pipe_t &pipe, QJsonObject &pending, const IPipeContext &context,
+                 const StoreParamUpdate &store)
+{
+    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+    const QSet<ParamIndex> awaited = paramIdsForKeys(*descriptor, pipe, pending);
+    for (const IParam &param : descriptor->getParams()) {
+        const QString key = param.getKey(pipe);
+        if (key.isEmpty() || !pending.contains(key) || param.isLiveOnly() ||
+            !param.isAvailable(pipe))
+            continue;
+        const PipeParamDependencies dependencies = descriptor->getParamDependencies(pipe, param);
+        QVariant value = param.getEditValue(pipe);
+        if (isButton(value) || intersectsIds(dependencies.prerequisites, awaited))
+            continue;
+
+        const QJsonValue json = pending.take(key);
+        if (const QString problem = paramValueFromJson(json, pipe, param, value);
+            !problem.isEmpty())
+            return problem;
+        const ParamUpdate update = json.isDouble()
+                                       ? updateForNumber(pipe, param, value, json.toDouble())
+                                       : param.getParamUpdate(pipe, value);
+        if (const QString problem = store(key, update); !problem.isEmpty())
+            return problem;
+        if (update.relayout || (dependencies.all && !update.isNoChange()))
+            break;
+    }
+    return {};
+}
+
+} // namespace
+
+QString exportPipeParametersJson(const pipe_t &pipe, const IPipeContext &context,
+                                 QJsonObject &parameters)
+{
+    parameters = {};
+    QJsonObject exported;
+    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+    for (const IParam &param : descriptor->getParams()) {
+        if (param.isLiveOnly() || param.getFlags() & IParam::NotJsonExportable ||
+            !param.isAvailable(pipe))
+            continue;
+        const QVariant value = param.getEditValue(pipe);
+        if (!value.isValid() || isButton(value))
+            continue;
+        const QString key = param.getKey(pipe);
+        if (key.isEmpty() || exported.contains(key))
+            return keyError("Missing or duplicate machine parameter", key, pipe,
+                            param.getParamIndex());
+        QJsonValue json;
+        if (const QString problem = paramValueToJson(value, pipe, param, json); !problem.isEmpty())
+            return problem;
+        exported[key] = json;
+    }
+    parameters = exported;
+    return {};
+}
+
+QString exportPipeMappingsJson(const pipe_t &pipe, std::vector<MidiMappings::param_info_t> mappings,
+                               const IPipeContext &context, QJsonArray &json)
+{
+    json = {};
+    if (mappings.empty())
+        return {};
+    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+    QHash<ParamIndex, QString> keys;
+    QHash<QString, int> uses;
+    for (const IParam &param : descriptor->getParams()) {
+        if (param.isMappable())
+            ++uses[keys[param.getParamIndex()] = param.getKey(pipe)];
+    }
+
+    QJsonArray exported;
+    std::ranges::sort(mappings, {}, &MidiMappings::param_info_t::id);
+    for (const MidiMappings::param_info_t &info : mappings) {
+        const QString key = keys[info.mapping.parameter];
+        if (key.isEmpty() || uses[key] != 1)
+            return keyError("Missing or ambiguous mapping machine", key, pipe,
+                            info.mapping.parameter);
+        exported << mappingToJson(info, key);
+    }
+    json = exported;
+    return {};
+}
+
+QHash<QString, ParamIndex> paramKeyIndex(const pipe_t &pipe, const IPipeContext &context)
+{
+    // These kinds keep mappings of parameters that do not apply at present.
+    const bool isAnyState = pipe.kind() >= kind::cc;
+    QHash<QString, ParamIndex> index;
+    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+    for (const IParam &param : descriptor->getParams()) {
+        if (param.isMappable() && (isAnyState || param.isAvailable(pipe)))
+            index[param.getKey(pipe)] = param.getParamIndex();
+    }
+    return index;
+}
+
+QString importPipeParametersJson(pipe_t &pipe, const QJsonObject &parameters, bool startsChain,
+                                 const IPipeContext &context)
+{
+    pipe_t result = pipe;
+    pipe_set_modifier_form(result, !startsChain);
+    const auto store = [&result](const QString &, const ParamUpdate &update) {
+        for (const auto &[param, value] : update.changes)
+            pipe_set_param(result, param, value);
+        return QString();
+    };
+    const QString problem = readPipeParametersJson(result, parameters, context, store);
+    if (problem.isEmpty())
+        pipe = result;
+    return problem;
+}
+
+QString readPipeParametersJson(const pipe_t &pipe, QJsonObject parameters,
+                               const IPipeContext &context, const StoreParamUpdate &store)
+{
+    while (!parameters.isEmpty()) {
+        const int waiting = parameters.size();
+        if (const QString problem = readPass(pipe, parameters, context, store); !problem.isEmpty())
+            return problem;
+        if (parameters.size() == waiting)
+            return "Unknown or unavailable pipe parameters: " + parameters.keys().join(", ");
+    }
+    return {};
+}

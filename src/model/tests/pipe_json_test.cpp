@@ -1,0 +1,244 @@
+#include "engine/kinds/cc_bank_pipe.h"
+#include "engine/kinds/filter_pipes.h"
+#include "engine/pipe_kind.h"
+#include "model/pipes/kind_table.h"
+#include "model/pipes/param_metadata.h"
+#include "model/pipes/pipe_json.h"
+#include "model/pipes/port_names.h"
+
+#include <QJsonDocument>
+#include <QtTest>
+
+namespace {
+
+const BasePipeNameProvider names;
+const DetachedPipeContext detached(names);
+
+QJsonObject fromText(const QString &json)
+{
+    return QJsonDocument::fromJson(json.toUtf8()).object();
+}
+
+QByteArray toText(const QJsonObject &json)
+{
+    return QJsonDocument(json).toJson(QJsonDocument::Compact);
+}
+
+QJsonObject exported(const pipe_t &pipe)
+{
+    QJsonObject parameters;
+    const QString problem = exportPipeParametersJson(pipe, detached, parameters);
+    return problem.isEmpty() ? parameters
+                             : QJsonObject{
+                                   {"problem", problem}
+    };
+}
+
+QJsonArray describedParameters(const pipe_t &pipe)
+{
+    QJsonArray parameters;
+    const QString problem = exportPipeParameterMetadata(pipe, detached, parameters);
+    if (!problem.isEmpty())
+        QTest::qFail(qPrintable(problem), __FILE__, __LINE__);
+    return parameters;
+}
+
+// What to try for a parameter: each option, or numbers from the lowest to the highest.
+QJsonArray candidates(const QJsonValue &param)
+{
+    if (param["valueKind"] == "boolean")
+        return {false, true};
+    if (param["valueKind"] == "enum")
+        return (param["enabledEnum"].isArray() ? param["enabledEnum"] : param["enum"]).toArray();
+    if (!param["minimum"].isDouble() || param["valueKind"] == "range")
+        return {param["default"]};
+    constexpr int steps = 11;
+    const double lowest = param["minimum"].toDouble(), highest = param["maximum"].toDouble();
+    QJsonArray numbers{highest};
+    for (int i = 0; i < steps; ++i)
+        numbers << lowest + std::floor((highest - lowest) * i / steps);
+    return numbers;
+}
+
+} // namespace
+
+class PipeJsonTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void keepsEveryParameter_data()
+    {
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<bool>("startsChain");
+        for (const PipeKind &kind : pipeKinds()) {
+            QTest::addRow("first %d %s", kind.kind, kind.name) << kind.name << true;
+            QTest::addRow("later %d %s", kind.kind, kind.name) << kind.name << false;
+        }
+    }
+    void keepsEveryParameter()
+    {
+        QFETCH(QString, name);
+        QFETCH(bool, startsChain);
+        const pipe_t defaultPipe = *pipeFromTypeName(name);
+        const auto with = [&](pipe_t pipe, const QJsonObject &parameters) {
+            const QString problem =
+                importPipeParametersJson(pipe, parameters, startsChain, detached);
+            if (!problem.isEmpty())
+                QTest::qFail(qPrintable(problem), __FILE__, __LINE__);
+            return pipe;
+        };
+
+        // Some parameters decide what others can be.
+        std::vector<pipe_t> states{with(defaultPipe, {})};
+        for (const QJsonValue param : describedParameters(states[0])) {
+            if (!param["dependencies"]["invalidatesLayout"].toBool())
+                continue;
+            for (const QJsonValue value : candidates(param))
+                states.push_back(with(states[0], {
+                                                     {param["key"].toString(), value}
+                }));
+        }
+        for (const pipe_t &state : states) {
+            const QJsonObject present = exported(state);
+            for (const QJsonValue param : describedParameters(state)) {
+                const QString key = param["key"].toString();
+                const bool isSameInAllStates =
+                    param["dependencies"]["prerequisites"].toArray().isEmpty();
+                if (!present.contains(key) || (isSameInAllStates && &state != &states[0]))
+                    continue;
+                for (const QJsonValue value : candidates(param)) {
+                    const QJsonObject changed = exported(with(state, {
+                                                                         {key, value}
+                    }));
+                    if (isSameInAllStates && value != present[key])
+                        QVERIFY2(changed != present, qPrintable(key));
+                    QCOMPARE(toText(exported(with(defaultPipe, changed))), toText(changed));
+                }
+            }
+        }
+    }
+
+    void refusesBadValues_data()
+    {
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<QString>("parameters");
+        QTest::addColumn<QString>("problem");
+
+        const auto row = [](const char *name, const char *parameters, const char *problem) {
+            QTest::newRow(parameters) << name << parameters << problem;
+        };
+        row("Filter", R"({"bypass": 1})", R"(Parameter "Bypass" expects true or false.)");
+        row("Dispatcher", R"({"surplusCh": 2.5})", R"(Parameter "Surplus Ch" expects an integer.)");
+        row("Dispatcher", R"({"surplusCh": 4294967297})",
+            R"(Parameter "Surplus Ch" expects an integer.)");
+        row("Dispatcher", R"({"surplusCh": 17})",
+            R"(Parameter "Surplus Ch" is out of range [0, 16].)");
+        row("Dispatcher", R"({"chordGracePeriod": 0.5})",
+            R"(Parameter "Chord Grace Period" is out of range [1, 20000].)");
+        row("Dispatcher", R"({"algorithm": "Round Robin"})",
+            R"(Unknown option "Round Robin" for parameter "Algorithm".)");
+        row("Note Remap", R"({"inLow": 60.5})", R"(Parameter "In Low" expects a note integer.)");
+        row("Input", R"({"source": "USB %1"})",
+            R"(Unknown port name "USB %1" for parameter "Source".)");
+        row("Input", R"({"name": "Keys"})", "Unknown or unavailable pipe parameters: name");
+        row("Input", R"({"source": "USB A", "semitones": 1, "divideBy": 2})",
+            "Unknown or unavailable pipe parameters: divideBy, semitones");
+        row("CC Range Filter", R"({"ranges": [[9, 5]]})",
+            R"(Parameter "Ranges" has an invalid range [9, 5].)");
+        row("CC Range Filter", R"({"ranges": [1, 2.5]})",
+            R"(Parameter "Ranges" expects range items as integers or [low, high] pairs.)");
+        row("CC Range Filter", R"({"ranges": [[1, 2, 3]]})",
+            R"(Parameter "Ranges" expects each range pair as [low, high].)");
+        row("CC Range Filter", R"({"ranges": [128]})",
+            R"(Parameter "Ranges" has a range item outside [0, 127].)");
+        row("CC Range Filter", R"({"ranges": [[1, 2], [3, 4], [5, 6], [7, 8], [9, 10]]})",
+            R"(Parameter "Ranges" exceeds the packed range storage limit of 9 bytes.)");
+    }
+    void refusesBadValues()
+    {
+        QFETCH(QString, name);
+        QFETCH(QString, parameters);
+        const pipe_t before = *pipeFromTypeName(name);
+        pipe_t pipe = before;
+        QTEST(importPipeParametersJson(pipe, fromText(parameters), false, detached), "problem");
+        QVERIFY(pipe == before);
+    }
+
+    void exportsMappings()
+    {
+        const auto info = [](std::uint16_t id, ParamMapping mapping) {
+            return MidiMappings::param_info_t{mapping, id, 7};
+        };
+        const std::uint8_t flags =
+            ParamMapping::packFlags(ParamMapping::NoSource, ParamMapping::Clip, true);
+        QJsonArray mappings;
+        QCOMPARE(exportPipeMappingsJson(make_filter_type_pipe(0),
+                                        {info(9, {.parameter = 2}), info(3, {.portAndChannel = 0x1F,
+                                                                             .low = 10,
+                                                                             .high = 20,
+                                                                             .flags = flags,
+                                                                             .parameter = 0})},
+                                        detached, mappings),
+                 QString());
+        QCOMPARE(
+            toText({
+                {"mappings", mappings}
+        }),
+            QByteArray(R"({"mappings":[{"channel":16,"mode":"Clip","parameter":"bypass",)"
+                       R"("port":"MIDI B","range":[10,20],"skipPipelineProcessing":true,"slot":7,)"
+                       R"("source":""},{"channel":1,"mode":"Scale","parameter":"noteOff",)"
+                       R"("port":"MIDI A","range":[0,127],"skipPipelineProcessing":false,"slot":7,)"
+                       R"("source":"CC"}]})"));
+
+        pipe_t twice = make_cc_bank_pipe(false);
+        pipe_set_param(twice, 2, pipe_get_param(twice, 1));
+        QCOMPARE(exportPipeMappingsJson(twice, {info(1, {.parameter = 9})}, detached, mappings),
+                 "Missing or ambiguous mapping machine key 'CC0Value' [pipe=CC Table, "
+                 "paramIndex=9]");
+        QVERIFY(mappings.isEmpty());
+    }
+
+    void describesParameters_data()
+    {
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<QString>("key");
+        QTest::addColumn<QString>("members");
+
+        const auto row = [](const char *name, const char *key, const char *members) {
+            QTest::addRow("%s %s", name, key) << name << key << members;
+        };
+        row("Tempo Divider", "divideBy",
+            R"({"name": "Divide by", "paramIndex": 1, "mappable": true, "liveOnly": false,
+                "valueKind": "integer", "jsonType": "integer", "minimum": 1, "maximum": 65535,
+                "default": 1})");
+        row("Output", "destination", R"({"valueKind": "port", "portDirection": "output"})");
+        row("Clock", "tapTempo",
+            R"({"valueKind": "button", "liveOnly": true, "jsonExportable": false})");
+        row("Sustain", "mode", R"({"valueKind": "enum", "default": "all",
+            "enum": ["all", "chord", "semiSostenuto", "sostenuto"]})");
+        row("CC", "min", R"({"dependencies": {"invalidatesLayout": false,
+            "prerequisiteIndexes": [16], "prerequisites": ["Resolution"], "prerequisiteKeys": ["resolution"]}})");
+    }
+    void describesParameters()
+    {
+        QFETCH(QString, name);
+        QFETCH(QString, key);
+        QFETCH(QString, members);
+        QJsonObject described;
+        for (const QJsonValue param : describedParameters(*pipeFromTypeName(name))) {
+            if (param["key"] == key)
+                described = param.toObject();
+        }
+        const QJsonObject expected = fromText(members);
+        QVERIFY(!expected.isEmpty());
+        for (auto member = expected.begin(); member != expected.end(); ++member)
+            QCOMPARE(toText({
+                         {member.key(), described[member.key()]}
+            }),
+                     toText({{member.key(), member.value()}}));
+    }
+};
+
+QTEST_GUILESS_MAIN(PipeJsonTest)
+#include "pipe_json_test.moc"
