@@ -50,6 +50,8 @@ void MidiPipes::setPipe(pipe_id_t id, const pipe_t &record, bool notify)
         return;
     if (notify && m_listener)
         m_listener->onPipeChanged(id, m_slots[id], record);
+    if (!m_states.empty() && record.kind() != m_slots[id].kind())
+        m_states[id] = {};
     m_slots[id] = record;
     m_dirty.set(id);
 }
@@ -63,20 +65,15 @@ void MidiPipes::setPortHead(int list, pipe_id_t head, bool notify)
     m_heads[list] = head;
 }
 
-void MidiPipes::setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
+void MidiPipes::setParam(const midilib::PipeContext &context, ParamIndex param, std::uint32_t value)
 {
-    setParam(id, m_slots[id], param, value);
-}
-
-void MidiPipes::setParam(pipe_id_t id, pipe_t &record, ParamIndex param, std::uint32_t value)
-{
-    const midilib::IPipe *const kind = midilib::kindOf(record);
-    if (!kind || !isValidId(id))
+    const midilib::IPipe *const kind = midilib::kindOf(*context.pipe);
+    if (!kind || !isValidId(context.id))
         return;
     if (m_listener)
-        m_listener->onParamChanged(id, param, value);
-    kind->setParam({.pipe = &record, .id = id, .pipes = this}, param, value);
-    m_dirty.set(id);
+        m_listener->onParamChanged(context.id, param, value);
+    kind->setParam(context, param, value);
+    markDirty(context.id);
 }
 
 void MidiPipes::setGeneratorOrder(pipe_id_t id, std::uint8_t order)
@@ -110,6 +107,7 @@ void MidiPipes::clear()
     beginUpdate();
     m_slots.fill({});
     m_heads.fill(0);
+    std::ranges::fill(m_states, PipeState());
     if (m_listener)
         m_listener->onCleared();
     setPipe(0, {}); // a device may hold something else there

@@ -1,14 +1,16 @@
 #pragma once
 
 #include "engine/link_walk.h"
-#include "engine/pipe.h"
+#include "engine/pipe_context.h"
 
 #include <bitset>
 #include <span>
+#include <vector>
 
 // The pipes of one preset: slots of pipe records, numbered by pipe_id_t, and the heads of 17 port
 // lists. Lists 0-15 link the inputs of a port, list 16 all other listed pipes: first those that
-// start a chain, then the timed ones inside chains. PipeGraph edits it; a copy has no listener.
+// start a chain, then the timed ones inside chains. PipeGraph edits it; a copy has no listener and
+// no states.
 class MidiPipes
 {
 public:
@@ -54,10 +56,13 @@ public:
     // Without notice for what the device reported itself; it must not come back to it.
     void setPipe(pipe_id_t id, const pipe_t &record, bool notify = true);
     void setPortHead(int list, pipe_id_t head, bool notify = true);
-    // Lets the pipe's kind store the value; side effects on routing are PipeGraph's.
-    void setParam(pipe_id_t id, ParamIndex param, std::uint32_t value);
-    // The same on a record that the caller commits afterwards.
-    void setParam(pipe_id_t id, pipe_t &record, ParamIndex param, std::uint32_t value);
+    // Lets the pipe's kind store the value in the record of the context; side effects on routing
+    // are PipeGraph's.
+    void setParam(const midilib::PipeContext &context, ParamIndex param, std::uint32_t value);
+    void setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
+    {
+        setParam(context(id), param, value);
+    }
     // Places a generator in the order of the pipelines and moves the others along.
     void setGeneratorOrder(pipe_id_t id, std::uint8_t order);
     void clear();
@@ -67,6 +72,16 @@ public:
 
     // The pipes changed since the owner last took the set.
     std::bitset<maxSlots> takeDirty();
+    void markDirty(pipe_id_t id) { m_dirty.set(id); }
+
+    // For a store that events run through: from now on each pipe has a state.
+    void keepStates() { m_states.resize(maxSlots); }
+    PipeState *state(pipe_id_t id) { return m_states.empty() ? nullptr : &m_states[id]; }
+    // The stored pipe as its kind sees it, in a document.
+    midilib::PipeContext context(pipe_id_t id)
+    {
+        return {.pipe = &m_slots[id], .id = id, .pipes = this};
+    }
 
 private:
     pipe_id_t ifUsed(pipe_id_t id) const { return m_slots[id].kind() != 0 ? id : 0; }
@@ -79,4 +94,5 @@ private:
     int m_capacity = 0;
     std::bitset<maxSlots> m_dirty;
     IListener *m_listener = nullptr;
+    std::vector<PipeState> m_states;
 };

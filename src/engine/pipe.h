@@ -19,6 +19,7 @@ struct pipe_t {
 
     constexpr int kind() const { return bytes[10] & 0x3F; } // 0: an empty slot
     constexpr bool isBroken() const { return bytes[10] & 0x40; }
+    constexpr bool isActive() const { return bytes[10] < 0x40; } // neither bypassed nor broken
     constexpr void setBroken(bool broken) { bytes[10] = (bytes[10] & ~0x40) | (broken ? 0x40 : 0); }
     constexpr pipe_id_t next() const { return bytes[11]; } // of the same chain; 0 ends it
     constexpr void setNext(pipe_id_t id) { bytes[11] = id; }

@@ -59,15 +59,15 @@ bool PipeGraph::removePipe(pipe_id_t id)
     return true;
 }
 
-void PipeGraph::setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
+void PipeGraph::setParam(midilib::PipeContext context, ParamIndex param, std::uint32_t value)
 {
-    pipe_t record = m_pipes->pipe(id);
-    if (record.kind() == kind::input || record.kind() == kind::output) {
-        m_pipes->setParam(id, record, param, value);
-        updateRouting(id, record);
-    } else {
-        m_pipes->setParam(id, param, value);
-    }
+    pipe_t record = *context.pipe;
+    const bool isRouted = record.kind() == kind::input || record.kind() == kind::output;
+    if (isRouted)
+        context.pipe = &record;
+    m_pipes->setParam(context, param, value);
+    if (isRouted)
+        updateRouting(context.id, record);
 }
 
 void PipeGraph::updateRouting(pipe_id_t id, pipe_t record)

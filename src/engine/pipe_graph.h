@@ -21,7 +21,11 @@ public:
     // place. 0 when there is no room, or when such a pipe cannot stand there.
     pipe_id_t insertPipe(pipe_id_t after, pipe_t record);
     bool removePipe(pipe_id_t id); // a generator goes with its whole chain
-    void setParam(pipe_id_t id, ParamIndex param, std::uint32_t value);
+    void setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
+    {
+        setParam(m_pipes->context(id), param, value);
+    }
+    void setParam(midilib::PipeContext context, ParamIndex param, std::uint32_t value);
     // Stores a changed record. The pipe keeps its place and its links, whatever the record says.
     void updateRouting(pipe_id_t id, pipe_t record);
 

@@ -1,6 +1,7 @@
 #include "engine/pipe_kind.h"
 
 #include "engine/kinds/kinds.h"
+#include "engine/midi_pipes.h"
 
 namespace midilib {
 
@@ -36,6 +37,32 @@ std::uint32_t BasePipe::getParam(const PipeContext &context, ParamIndex param) c
         return pipe_is_bypassed(*context.pipe);
     const auto found = row(param);
     return found ? found->load(found->field.read(*context.pipe)) : 0;
+}
+
+void BasePipe::process(const PipeContext &context, const midi_event_t &event) const
+{
+    context.send(event);
+}
+
+bool BasePipe::applyMapping(const PipeContext &context, const ParamMapping &mapping,
+                            std::uint8_t value) const
+{
+    if (value > 127) // damaged data
+        return false;
+    const auto mapped = mappedValue(*context.pipe, mapping.parameter, value);
+    if (!mapped || *mapped == getParam(context, mapping.parameter))
+        return false;
+    context.pipes->setParam(context, mapping.parameter, *mapped);
+    return true;
+}
+
+std::optional<std::uint32_t> BasePipe::mappedValue(const pipe_t &, ParamIndex param,
+                                                   std::uint8_t control) const
+{
+    if (param == 0)
+        return upperHalf(control);
+    const auto found = row(param);
+    return found && found->mapping ? std::optional(found->mapping(control)) : std::nullopt;
 }
 
 namespace {

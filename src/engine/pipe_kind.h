@@ -1,22 +1,15 @@
 #pragma once
 
 #include "engine/field.h"
+#include "engine/param_mapping.h"
+#include "engine/pipe_context.h"
 
 #include <initializer_list>
 #include <optional>
 #include <span>
 #include <utility>
 
-class MidiPipes;
-
 namespace midilib {
-
-// The pipe that an operation of a kind works on; it owns nothing.
-struct PipeContext {
-    pipe_t *pipe; // the stored record, or a copy that the caller commits
-    pipe_id_t id = 0;
-    MidiPipes *pipes = nullptr;
-};
 
 // What a kind of pipe does. One immutable object per kind serves all pipes of that kind.
 class IPipe
@@ -27,6 +20,16 @@ public:
                           std::uint32_t value) const = 0;
     // In the units that setParam takes; 0 for an unknown parameter.
     virtual std::uint32_t getParam(const PipeContext &context, ParamIndex param) const = 0;
+
+    // The next three come from a running pipeline only: their context is live.
+
+    // Sends on what the pipe lets through of an event, and whatever it makes of it.
+    virtual void process(const PipeContext &context, const midi_event_t &event) const = 0;
+    // Gives the mapped parameter the value of a control, normally 0-127. False: nothing changed.
+    virtual bool applyMapping(const PipeContext &context, const ParamMapping &mapping,
+                              std::uint8_t value) const = 0;
+    // For active pipes of the timed kinds. The time since the last tick is in 320 microseconds.
+    virtual void tick(const PipeContext &context, std::uint8_t elapsed) const = 0;
 
 protected:
     ~IPipe() = default;
@@ -48,17 +51,30 @@ inline constexpr Rule atMost =
 template <std::uint32_t maximum>
 inline constexpr Rule zeroAbove = [](std::uint32_t value) { return value <= maximum ? value : 0; };
 
+// For the values of a control, 0-127: which of `count` equal parts of its way a value lies in...
+template <std::uint32_t count>
+inline constexpr Rule choiceOf =
+    [](std::uint32_t value) { return (value * count + count / 2) >> 7; };
+inline constexpr Rule upperHalf = choiceOf<2>;
+// ...and the way stretched to another length.
+template <std::uint32_t maximum>
+inline constexpr Rule upTo = [](std::uint32_t value) { return (value * maximum + 126) / 127; };
+
+inline constexpr Rule unmapped = nullptr; // no control can change the parameter
+
 // What a parameter stores, or a run of `count` parameters whose fields follow each other too.
 struct ParamRow {
     ParamIndex param;
     Field field;
     Rule store = same;
+    Rule mapping = unmapped; // what the value of a control becomes
     int count = 1;
     Rule load = same;
     std::uint32_t lowest = 0, highest = ~0u; // other values are ignored
 };
 
-// Answers bypass and the parameters of a table. A kind overrides only what its table cannot say.
+// Answers bypass and the parameters of a table, and lets events through. A kind overrides only what
+// its table cannot say.
 class BasePipe : public IPipe
 {
 public:
@@ -66,9 +82,18 @@ public:
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override;
     std::uint32_t getParam(const PipeContext &context, ParamIndex param) const override;
+    void process(const PipeContext &context, const midi_event_t &event) const override;
+    bool applyMapping(const PipeContext &context, const ParamMapping &mapping,
+                      std::uint8_t value) const override;
+    void tick(const PipeContext &, std::uint8_t) const override {}
 
 protected:
     ~BasePipe() = default;
+
+    // What the value of a control, 0-127, becomes for a parameter, in the units of setParam. To be
+    // overridden where it depends on the record.
+    virtual std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
+                                                     std::uint8_t control) const;
 
 private:
     std::optional<ParamRow> row(ParamIndex param) const; // the one parameter of its run

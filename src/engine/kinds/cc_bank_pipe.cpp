@@ -8,13 +8,13 @@ const IPipe &ccBank()
 {
     // clang-format off
     static constexpr ParamRow rows[] = {
-        {1,  {4, 0, 7}, same, 4}, // the controllers of the first four slots, bit after bit
+        {1,  {4, 0, 7}, same, unmapped, 4}, // the controllers of the first four slots, bit after bit
         {5,  {0, 0, 7}},
         {6,  {3, 0, 7}},
         {7,  {8, 0, 7}},
         {8,  {9, 0, 7}},
         {17, {7, 4, 4}}, // channel
-        {18, {0, 7, 1}, same, 1, same, 0, 1}, // mode
+        {18, {0, 7, 1}, same, unmapped, 1, same, 0, 1}, // mode
     };
     // clang-format on
     static constexpr TablePipe pipe(rows);

@@ -126,7 +126,7 @@ constexpr ParamRow ccParams[] = {
     {9,  {1, 0, 7}}, // which is this one;
     {10, {2, 7, 1}, onOff}, // the same for the lower half
     {11, {2, 0, 7}},
-    {13, {8, 5, 1}, onOff, 3}, // always emit the parameter select, both halves, the end
+    {13, {8, 5, 1}, onOff, unmapped, 3}, // always emit the parameter select, both halves, the end
 };
 // clang-format on
 

@@ -15,7 +15,7 @@ constexpr ParamRow chanceParams[] = {
     {2, chanceOfNote, atMost<100>},
     {3, timedChance,  atMost<100>},
     {4, period},
-    {5, sync,         onOff, 1, onOff},
+    {5, sync,         onOff, unmapped, 1, onOff},
     {6, useVelocity,  onOff},
 };
 // clang-format on
@@ -39,11 +39,11 @@ constexpr Field target{0, 0, 8}, positive{1, 0, 8}, negative{2, 0, 8}, cc{3, 0, 
 
 // clang-format off
 constexpr ParamRow randomizerParams[] = {
-    {1, target,         same,      1, same,    0, 4},
+    {1, target,         same, unmapped,      1, same,    0, 4},
     {2, positive,       sevenBits},
     {3, negative,       sevenBits},
     {4, cc,             sevenBits},
-    {5, stepsPerOctave, lessOne,   1, plusOne, 1, 16},
+    {5, stepsPerOctave, lessOne, unmapped,   1, plusOne, 1, 16},
 };
 // clang-format on
 

@@ -19,10 +19,10 @@ constexpr Rule atLeastOne = [](std::uint32_t value) {
 };
 
 constexpr ParamRow dispatcherParams[] = {
-    {1,  firstChannel,   onOff,      16},
-    {17, algorithm,      atMost<5>,  1 },
-    {18, surplusChannel, same,       1 },
-    {19, gracePeriod,    atLeastOne, 1 },
+    {1,  firstChannel,   onOff,      unmapped, 16},
+    {17, algorithm,      atMost<5>,  unmapped, 1 },
+    {18, surplusChannel, same,       unmapped, 1 },
+    {19, gracePeriod,    atLeastOne, unmapped, 1 },
 };
 
 constexpr ParamRow sustainParams[] = {

@@ -17,23 +17,23 @@ namespace midilib::kinds {
 namespace {
 
 constexpr ParamRow typeParams[] = {
-    {1, firstBit, onOff, 32}
+    {1, firstBit, onOff, unmapped, 32}
 };
 
 constexpr ParamRow channelParams[] = {
-    {1, firstBit, onOff, 16}
+    {1, firstBit, onOff, unmapped, 16}
 };
 
 constexpr ParamRow listParams[] = {
-    {1,  dropsList,    onOff,     1, same     },
-    {2,  listLength,   atMost<9>, 1, atMost<9>},
-    {3,  listBytes,    same,      8, same     },
-    {11, lastListByte, sevenBits, 1, sevenBits}, // starts no range
+    {1,  dropsList,    onOff,     unmapped, 1, same     },
+    {2,  listLength,   atMost<9>, unmapped, 1, atMost<9>},
+    {3,  listBytes,    same,      unmapped, 8, same     },
+    {11, lastListByte, sevenBits, unmapped, 1, sevenBits}, // starts no range
 };
 
 constexpr ParamRow setParams[] = {
-    {1, dropsSet,   onOff, 1, onOff},
-    {2, channelSet, same,  1, same },
+    {1, dropsSet,   onOff, unmapped, 1, onOff},
+    {2, channelSet, same,  unmapped, 1, same },
 };
 
 } // namespace

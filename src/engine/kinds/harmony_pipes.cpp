@@ -9,9 +9,9 @@ constexpr ParamIndex equalizerSource = 4, equalizerId = 6;
 
 // clang-format off
 constexpr ParamRow equalizerParams[] = {
-    {1,               {0, 0, 8}, same,     3},               // gain of three bands, 64 is neutral
-    {equalizerSource, {3, 0, 3}, same,     1, zeroAbove<5>},
-    {5,               {4, 7, 1}, inverted, 1, inverted},     // any note, controller or channel
+    {1,               {0, 0, 8}, same, unmapped,     3},               // gain of three bands, 64 is neutral
+    {equalizerSource, {3, 0, 3}, same, unmapped,     1, zeroAbove<5>},
+    {5,               {4, 7, 1}, inverted, unmapped, 1, inverted},     // any note, controller or channel
     {equalizerId,     {4, 0, 7}},
 };
 // clang-format on
@@ -40,10 +40,10 @@ public:
 
 // clang-format off
 constexpr ParamRow harmonizerParams[] = {
-    {1,  {0, 0, 8, true}, same,     8},                // intervals; 0 is none
-    {9,  {8, 0, 1},       inverted, 1, inverted},      // play the root note
+    {1,  {0, 0, 8, true}, same, unmapped,     8},                // intervals; 0 is none
+    {9,  {8, 0, 1},       inverted, unmapped, 1, inverted},      // play the root note
     {10, {8, 1, 7, true}},                             // inversion
-    {11, {9, 0, 4},       lessOne,  1, plusOne, 1, 16}, // steps per octave
+    {11, {9, 0, 4},       lessOne, unmapped,  1, plusOne, 1, 16}, // steps per octave
 };
 // clang-format on
 

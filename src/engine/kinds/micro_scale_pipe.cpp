@@ -12,8 +12,8 @@ constexpr Field channels{0, 0, 16}, useFirstChannel{0, 0, 1}, scale{2, 0, 8},
 // clang-format off
 constexpr ParamRow microScaleParams[] = {
     {1,  scale},
-    {2,  pitchBendDepth,      lessOne, 1, plusOne},
-    {3,  useFirstChannel,     onOff,   16},
+    {2,  pitchBendDepth,      lessOne, unmapped, 1, plusOne},
+    {3,  useFirstChannel,     onOff, unmapped,   16},
     {19, baseNote},
     {20, baseFrequency},
     {21, alwaysSendPitchBend, onOff},

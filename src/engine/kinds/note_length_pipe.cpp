@@ -13,7 +13,7 @@ constexpr Field length{0, 0, 16}, sync{3, 0, 1}, startsOnNoteOn{3, 1, 1}, gate{4
 constexpr ParamRow noteLengthParams[] = {
     {1, length},
     {2, gate},
-    {3, startsOnNoteOn, inverted, 1, inverted}, // trigger: 0 Note On, 1 Note Off
+    {3, startsOnNoteOn, inverted, unmapped, 1, inverted}, // trigger: 0 Note On, 1 Note Off
     {4, sync,           onOff},
     {5, decay},
 };

@@ -29,12 +29,12 @@ constexpr ParamRow arpeggiatorParams[] = {
     {3,  quantizeNoteEnds,     onOff},
     {4,  swing},
     {5,  accent},
-    {6,  type,                 same,      1, same,      0, 13},
-    {7,  octaveRange,          lessEight, 1, plusEight, 0, 15},
-    {8,  repetitions,          lessOne,   1, plusOne,   1, 16},
+    {6,  type,                 same, unmapped,      1, same,      0, 13},
+    {7,  octaveRange,          lessEight, unmapped, 1, plusEight, 0, 15},
+    {8,  repetitions,          lessOne, unmapped,   1, plusOne,   1, 16},
     {9,  retriggerOctave,      onOff},
-    {10, retriggerRepetitions, onOff,     1, alwaysOn}, // has no effect: can only be cleared
-    {11, stepsPerOctave,       lessOne,   1, plusOne,   1, 16},
+    {10, retriggerRepetitions, onOff, unmapped,     1, alwaysOn}, // has no effect: can only be cleared
+    {11, stepsPerOctave,       lessOne, unmapped,   1, plusOne,   1, 16},
 };
 // clang-format on
 constexpr std::span repeaterParams = std::span(arpeggiatorParams).first<5>();

@@ -9,9 +9,9 @@ constexpr Rule fourBits = [](std::uint32_t value) { return value & 0x0F; };
 
 // Lowest and highest in, lowest and highest out, a byte each.
 // clang-format off
-constexpr ParamRow noteParams[]    = {{1, {0, 0, 8}, sevenBits, 4, sevenBits}};
-constexpr ParamRow channelParams[] = {{1, {0, 0, 8}, fourBits,  4, fourBits }};
-constexpr ParamRow ccParams[]      = {{1, {0, 0, 8}, sevenBits, 4           }};
+constexpr ParamRow noteParams[]    = {{1, {0, 0, 8}, sevenBits, unmapped, 4, sevenBits}};
+constexpr ParamRow channelParams[] = {{1, {0, 0, 8}, fourBits, unmapped,  4, fourBits }};
+constexpr ParamRow ccParams[]      = {{1, {0, 0, 8}, sevenBits, unmapped, 4           }};
 // clang-format on
 
 } // namespace

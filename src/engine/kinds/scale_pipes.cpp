@@ -91,10 +91,10 @@ constexpr Rule degrees = [](std::uint32_t value) { return std::clamp(value, 1u, 
 
 // clang-format off
 constexpr ParamRow noteTableParams[] = {
-    {16, base,             pitchClass, 1, pitchClass},
+    {16, base,             pitchClass, unmapped, 1, pitchClass},
     {17, transposeCToBase, onOff},
     {18, tableKind,        lookupKind},
-    {19, lastDegree,       degrees,    1, plusOne},
+    {19, lastDegree,       degrees, unmapped,    1, plusOne},
     {21, natural6th,       onOff},
     {22, natural7th,       onOff},
 };

@@ -24,11 +24,11 @@ constexpr ParamRow tempoDelayParams[] = {
 constexpr ParamRow clockParams[] = {
     {1,       {4, 0, 16}}, // tempo in 1/32 beats per minute
     {started, {8, 0, 1}, onOff},
-    {22,      {9, 3, 5}, beatsPerMeasure, 1, plusOne},
+    {22,      {9, 3, 5}, beatsPerMeasure, unmapped, 1, plusOne},
     {23,      {9, 0, 3}, beatDuration},
 };
 constexpr ParamRow syncShiftParams[] = {
-    {1, {4, 0, 16}, thirteenBits, 1, thirteenBits}, // in 320 microseconds
+    {1, {4, 0, 16}, thirteenBits, unmapped, 1, thirteenBits}, // in 320 microseconds
 };
 // clang-format on
 

@@ -19,13 +19,13 @@ constexpr ParamRow velocityAmpParams[] = {
 };
 constexpr ParamRow rescaleParams[] = {
     {1, source},
-    {2, {0, 0, 8}, sevenBits, 4}, // lowest and highest in, lowest and highest out
+    {2, {0, 0, 8}, sevenBits, unmapped, 4}, // lowest and highest in, lowest and highest out
     {6, id},
     {7, anyId, onOff},
 };
 constexpr ParamRow limiterParams[] = {
     {1, source},
-    {2, {0, 0, 8}, sevenBits, 2}, // minimum, maximum
+    {2, {0, 0, 8}, sevenBits, unmapped, 2}, // minimum, maximum
     {4, id},
     {5, anyId, onOff},
 };

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "engine/midi_event.h"
+
+#include <bit>
+#include <cstddef>
+#include <iterator>
+
+// The notes that sound at one place, each on any of 16 channels.
+class HeldNotes
+{
+public:
+    struct Note {
+        int number, channel;
+        friend constexpr bool operator==(const Note &, const Note &) = default;
+    };
+    class Iterator; // the lowest note comes first, and of its channels the lowest
+
+    void track(const midi_event_t &event); // keeps up with whatever passes there
+    void set(int note, int channel, bool isHeld);
+    void clear() { m_channels = {}; }
+    void clearChannels(std::uint16_t channels);
+
+    bool isHeld(int note, int channel) const { return m_channels[note & 0x7F] >> channel & 1; }
+    std::uint16_t channels() const; // those on which a note sounds
+    int count() const;
+
+    inline Iterator begin() const;
+    std::default_sentinel_t end() const { return {}; }
+
+private:
+    static constexpr int noteCount = 128;
+
+    std::array<std::uint16_t, noteCount> m_channels{}; // of each note, a bit for each channel
+};
+
+class HeldNotes::Iterator
+{
+public:
+    using difference_type = std::ptrdiff_t;
+    using value_type = Note;
+
+    Iterator() = default;
+    explicit Iterator(const HeldNotes &notes) : m_notes(&notes), m_channels(notes.m_channels[0])
+    {
+        skipSilence();
+    }
+
+    Note operator*() const { return {m_number, std::countr_zero(m_channels)}; }
+    Iterator &operator++()
+    {
+        m_channels &= m_channels - 1;
+        skipSilence();
+        return *this;
+    }
+    void operator++(int) { ++*this; }
+    bool operator==(std::default_sentinel_t) const { return m_number == noteCount; }
+
+private:
+    void skipSilence()
+    {
+        while (m_channels == 0 && ++m_number < noteCount)
+            m_channels = m_notes->m_channels[m_number];
+    }
+
+    const HeldNotes *m_notes = nullptr;
+    int m_number = 0;
+    std::uint16_t m_channels = 0; // still to come of this note
+};
+
+HeldNotes::Iterator HeldNotes::begin() const { return Iterator(*this); }

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "engine/event_transport.h"
+#include "engine/held_notes.h"
+#include "engine/pipe_host.h"
+#include "engine/pipe_state.h"
+
+class MidiPipes;
+
+namespace midilib {
+
+// The pipe that an operation of a kind works on; it owns nothing. While a pipeline runs it is live:
+// state, transport and host are there, and events can be sent. In a document all three are null.
+struct PipeContext {
+    pipe_t *pipe; // the stored record, or a copy that the caller commits
+    pipe_id_t id = 0;
+    MidiPipes *pipes = nullptr;
+    PipeState *state = nullptr;
+    IMidiEventTransport *transport = nullptr;
+    IPipeHost *host = nullptr;
+
+    bool isLive() const { return state != nullptr; }
+    template <typename State> State &stateAs() const { return state->as<State>(); }
+
+    void send(const midi_event_t &event) const { transport->send(event); }
+    // Has the pipes behind this one, and in the end the Output pipe, end the notes on some
+    // channels.
+    void releaseChannels(std::uint16_t channels) const;
+    void releaseAllChannels() const;
+    // The same for the notes that this pipe tracks at the start of its state, which then forgets
+    // them.
+    void releaseHeldNotes() const;
+
+    // To be called when events or time have changed the record: others may keep a copy of it.
+    void recordChanged() const;
+};
+
+} // namespace midilib
