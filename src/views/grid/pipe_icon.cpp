@@ -10,14 +10,17 @@
 #include <QGuiApplication>
 #include <QPainter>
 #include <QPixmapCache>
+#include <QRegularExpression>
 #include <QSvgRenderer>
+
+#include <algorithm>
 
 static void registerResources() { Q_INIT_RESOURCE(pipe_pictures); }
 
 namespace {
 
 constexpr QSize cardSize{64, 80};
-constexpr QRect labelArea{4, 27, 56, 50};
+constexpr QRect labelArea{3, 26, 58, 53};
 
 QString portPicture(const pipe_t &pipe)
 {
@@ -37,40 +40,63 @@ QString pictureFile(const pipe_t &pipe)
         .arg(group->picture ? group->picture : portPicture(pipe));
 }
 
-// Fills the lines of the label from `line` on, and returns the next free one.
-int paintText(QPainter &painter, const QString &text, int line)
+// Small letters are as wide as hinting makes them, so texts are measured large.
+constexpr int enlarged = 16;
+
+QFont labelFont(int size)
 {
-    // Hinting widens small letters, so the lines are measured large.
-    constexpr int fontSize = 8, enlarged = 16;
     QFont font("CircularXX TT Book");
     font.setHintingPreference(QFont::PreferNoHinting);
-    font.setPixelSize(fontSize * enlarged);
+    font.setPixelSize(size);
+    return font;
+}
+
+// The largest size up to `size` at which no word has to be broken.
+int fittingSize(const QString &text, int size)
+{
+    constexpr int smallest = 8;
+    const QStringList words = text.split(QRegularExpression("\\s"));
+    const auto fits = [&words, &size](const QString &word) {
+        return QFontMetrics(labelFont(size * enlarged)).horizontalAdvance(word) <=
+               labelArea.width() * enlarged;
+    };
+    while (size > smallest && !std::ranges::all_of(words, fits))
+        --size;
+    return size;
+}
+
+// Paints the lines that fit below `top`, and returns where they end.
+double paintText(QPainter &painter, const QString &text, int fontSize, double top)
+{
+    const int size = fittingSize(text, fontSize);
+    const QFont font = labelFont(size * enlarged);
     const QFontMetrics metrics(font);
-    const int linesLeft = labelArea.height() * enlarged / metrics.lineSpacing() - line;
+    const double lineHeight = double(metrics.lineSpacing()) / enlarged;
+    const int lineCount = static_cast<int>((labelArea.bottom() - top) / lineHeight);
     QTextOption wrapping;
     wrapping.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
-    const QStringList texts =
+    const QStringList lines =
         elidedMultilineText(text, font, wrapping, metrics, labelArea.width() * enlarged,
-                            linesLeft * metrics.lineSpacing())
+                            lineCount * metrics.lineSpacing())
             .split('\n');
 
-    font.setPixelSize(fontSize);
-    painter.setFont(font);
-    const double height = double(metrics.lineSpacing()) / enlarged;
-    for (const QString &part : texts) {
-        const QRectF place(0, labelArea.top() + line++ * height, cardSize.width(), height);
-        painter.drawText(place, Qt::AlignCenter | Qt::TextDontClip, part);
+    painter.setFont(labelFont(size));
+    QRectF place(0, top, cardSize.width(), lineHeight);
+    for (const QString &line : lines) {
+        painter.drawText(place, Qt::AlignCenter | Qt::TextDontClip, line);
+        place.translate(0, lineHeight);
     }
-    return line;
+    return place.top();
 }
 
 void paintLabel(QPainter &painter, const QString &label)
 {
+    constexpr int nameSize = 10, summarySize = 9;
     constexpr QColor nameInk(28, 32, 36), summaryInk(28, 32, 36, 200);
     painter.setPen(nameInk);
-    const int end = paintText(painter, label.section('\n', 0, 0), 0);
+    const double end = paintText(painter, label.section('\n', 0, 0), nameSize, labelArea.top());
     painter.setPen(summaryInk);
-    paintText(painter, label.section('\n', 1), end);
+    paintText(painter, label.section('\n', 1), summarySize, end);
 }
 
 } // namespace

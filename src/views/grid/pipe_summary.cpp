@@ -34,7 +34,6 @@ constexpr Wording wordings[] = {
     {kind::limiter,             "{1}\n{2}-{3}"},
     {kind::chance,              "{2}", 6, "Velocity"},
     {kind::randomizer,          "{1}\n{3} / {2}"},
-    {kind::equalizer,           "{4}\n{1}, {2}, {3}"},
     {kind::rescale,             "{1}\n{2}-{3}\n→ {4}-{5}"},
     {kind::filterRangeNotes,    "Pass {2}", 1, "Drop {2}"},
     {kind::filterRangeCC,       "Pass {2}", 1, "Drop {2}"},
@@ -124,6 +123,14 @@ QString transformation(const pipe_t &pipe)
         .arg(type(input), pipe_get_param(pipe, mode) == drops ? "Drop" : type(output));
 }
 
+// "Velocity (Note #)" takes two lines, and one percent sign serves all three bands.
+QString equalization(const pipe_t &pipe, const IPipeNameProvider &names)
+{
+    return worded({pipe.kind(), "{4}\n{1}/{2}/{3}"}, pipe, names)
+        .replace(" (", "\n(")
+        .replace("%/", "/");
+}
+
 // What the catalog calls the parameter that the pipe controls, else its number.
 QString controlled(const pipe_t &pipe)
 {
@@ -168,6 +175,8 @@ QString pipeSummary(const pipe_t &pipe, const IPipeNameProvider &names)
     case kind::dispatcher:
         return optionLabel(options::dispatcherModes, pipe_get_param(pipe, 17)) + "\nCh. " +
                rangeListText(channels(pipe), false);
+    case kind::equalizer:
+        return equalization(pipe, names);
     case kind::cc:
     case kind::ccRpn:
     case kind::ccNrpn:

@@ -131,7 +131,8 @@ void PipelineView::onPresetChanged()
     arrange();
     // The place of a pipe that is gone stays current, for the next one.
     if (!currentIndex().isValid() && m_document)
-        setCurrentIndex(m_document->index(m_currentCell));
+        selectionModel()->setCurrentIndex(m_document->index(m_currentCell),
+                                          QItemSelectionModel::NoUpdate);
     reportSelectedPipe();
 }
 

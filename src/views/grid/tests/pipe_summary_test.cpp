@@ -81,7 +81,7 @@ void PipeSummaryTest::tellsWhatAPipeDoes_data()
     row("Chance", {{2, 30}}, "30%");
     row("Chance", {{6, 1}}, "Velocity");
     row("Randomizer", {{2, 5}, {3, 8}}, "Velocity\n-8 / +5");
-    row("Equalizer", {{1, 32}}, "Velocity (Note #)\n50%, 100%, 100%");
+    row("Equalizer", {{1, 32}}, "Velocity\n(Note #)\n50/100/100%");
     row("Rescale", {{1, 1}, {5, 64}}, "Control Change\n0-127\n→ 0-64");
     row("Note Range Filter", {{1, 1}, {2, 2}, {3, 0x80 | 36}, {4, 48}}, "Drop C2-C3");
     row("CC Range Filter", {{1, 0}, {2, 1}, {3, 7}}, "Pass 7");
