@@ -2,13 +2,10 @@
 #include "engine/kinds/lfo_pipes.h"
 #include "pipe_tables.h"
 
+using namespace lfo;
 using pipe_tables::after;
 
 namespace {
-
-enum { rate = 3, phase, depth, waveform, dutyCycle, started };
-enum { mode = 10, syncToBPM = 12, manualRetrigger = 15, fourteenBit = 17 };
-enum { pwm = 4, noise = 6, sampleAndHold = 7 };
 
 pipe_t modifier(pipe_t pipe)
 {
@@ -16,8 +13,8 @@ pipe_t modifier(pipe_t pipe)
     return pipe;
 }
 
-const pipe_t lfo = make_lfo_pipe(), synced = after(modifier(lfo), syncToBPM, 1);
-const pipe_t sampler = after(lfo, waveform, sampleAndHold),
+const pipe_t ccLfo = make_lfo_pipe(), synced = after(modifier(ccLfo), syncToBPM, 1);
+const pipe_t sampler = after(ccLfo, waveform, sampleAndHold),
              inputSampler = after(modifier(sampler), mode, 1);
 const pipe_t chance = make_chance_pipe(), freeChance = after(chance, 5, 0);
 const pipe_t randomizer = make_randomizer_pipe(), ccRandomizer = after(randomizer, 1, 4);
@@ -33,11 +30,11 @@ private slots:
     void storesParameters_data()
     {
         const auto row = pipe_tables::records();
-        row("CC LFO", lfo, "83 00 00 00 00 84 40 28 18 24 0e 00");
+        row("CC LFO", ccLfo, "83 00 00 00 00 84 40 28 18 24 0e 00");
         row("CC LFO follows the clock and stops", synced, "83 00 00 00 60 00 40 28 38 24 0f 00");
         row("CC LFO leaves the clock", after(synced, syncToBPM, 0),
             "83 00 00 00 00 04 40 28 18 24 0f 00");
-        row("CC LFO has left it already", after(lfo, syncToBPM, 0),
+        row("CC LFO has left it already", after(ccLfo, syncToBPM, 0),
             "83 00 00 00 00 84 40 28 18 24 0e 00");
         row("CC LFO starts again", after(synced, manualRetrigger, 0),
             "83 00 00 00 60 80 40 28 38 24 0f 00");
@@ -59,25 +56,25 @@ private slots:
 
     void listsMoreForAModifier()
     {
-        QCOMPARE(DescribedPipe(lfo).lines().size(), 12);
-        QCOMPARE(DescribedPipe(modifier(lfo)).lines().size(), 17);
+        QCOMPARE(DescribedPipe(ccLfo).lines().size(), 12);
+        QCOMPARE(DescribedPipe(modifier(ccLfo)).lines().size(), 17);
     }
 
     void describesParameters_data()
     {
         const auto row = pipe_tables::lines();
-        row(lfo, "2 resolution | Resolution | 16Hz of 4 | 16 Hz");
-        row(after(lfo, rate, 512), "3 rate | Rate | 0.5 of 0.000976563..30 | 0.5 Hz");
+        row(ccLfo, "2 resolution | Resolution | 16Hz of 4 | 16 Hz");
+        row(after(ccLfo, rate, 512), "3 rate | Rate | 0.5 of 0.000976563..30 | 0.5 Hz");
         row(after(synced, rate, 36), "3 rate | Rate | 1/4• of 22 | 1/4•");
         row(after(synced, rate, 40), "3 rate | Rate | 1/2 of 22 | 1 / 40 clocks");
-        row(after(lfo, phase, 64), "4 phase | Phase | 90 of 0..359 | 90.0°");
-        row(after(lfo, waveform, noise), "4 phase | Phase | 0 of 0..359 | N/A");
-        row(lfo, "7 dutyCycle | Duty Cycle | 15.6863 of 0..100 | N/A");
-        row(after(lfo, waveform, pwm), "7 dutyCycle | Duty Cycle | 15.6863 of 0..100 | 15.69%");
+        row(after(ccLfo, phase, 64), "4 phase | Phase | 90 of 0..359 | 90.0°");
+        row(after(ccLfo, waveform, noise), "4 phase | Phase | 0 of 0..359 | N/A");
+        row(ccLfo, "7 dutyCycle | Duty Cycle | 15.6863 of 0..100 | N/A");
+        row(after(ccLfo, waveform, pwm), "7 dutyCycle | Duty Cycle | 15.6863 of 0..100 | 15.69%");
         row(sampler, "5 depth | Depth | 64 of 0..255 | 64 of 0..255");
         row(modifier(sampler), "5 depth | Depth | 64 of 0..255 | N/A");
         row(inputSampler, "5 depth | Depth | 50 of 0..200 | 50%");
-        row(lfo, "15 manualRetrigger | Manual Retrigger |  | [Retrigger]");
+        row(ccLfo, "15 manualRetrigger | Manual Retrigger |  | [Retrigger]");
 
         row(chance, "2 chance | Chance | 50 of 0..100 | 50%");
         row(after(chance, 4, 20), "4 period | Period | 1/4 of 19 | 1 / 20 clocks");
@@ -97,19 +94,19 @@ private slots:
     void edits_data()
     {
         const auto row = pipe_tables::edits();
-        row("rate in Hz", lfo, rate, 2.5, "3=2560");
-        row("same rate", lfo, rate, 1.0, "3=1024");
+        row("rate in Hz", ccLfo, rate, 2.5, "3=2560");
+        row("same rate", ccLfo, rate, 1.0, "3=1024");
         row("rate in clocks", synced, rate, "1/4", "3=24");
         row("no rate", synced, rate, "none", "");
-        row("phase", lfo, phase, 45.0, "4=32");
-        row("phase of noise", after(lfo, waveform, noise), phase, 45.0, "");
-        row("half a duty cycle", after(lfo, waveform, pwm), dutyCycle, 50.0, "7=127");
-        row("whole duty cycle", after(lfo, waveform, pwm), dutyCycle, 100.0, "7=255");
+        row("phase", ccLfo, phase, 45.0, "4=32");
+        row("phase of noise", after(ccLfo, waveform, noise), phase, 45.0, "");
+        row("half a duty cycle", after(ccLfo, waveform, pwm), dutyCycle, 50.0, "7=127");
+        row("whole duty cycle", after(ccLfo, waveform, pwm), dutyCycle, 100.0, "7=255");
         row("depth", sampler, depth, 100, "5=100");
         row("depth of input samples", inputSampler, depth, 100, "5=128");
         row("same depth of input samples", inputSampler, depth, 50, "");
-        row("retrigger button", lfo, manualRetrigger, true, "live 15=0");
-        row("released button", lfo, manualRetrigger, false, "");
+        row("retrigger button", ccLfo, manualRetrigger, true, "live 15=0");
+        row("released button", ccLfo, manualRetrigger, false, "");
 
         row("same chance", chance, 2, 50, "2=50");
         row("period in clocks", chance, 4, "1/64", "4=1");
@@ -132,11 +129,11 @@ private slots:
         } preview;
         const BasePipeNameProvider names;
         const DetachedPipeContext context(names);
-        const auto descriptor = createModelPipe(lfo, context);
+        const auto descriptor = createModelPipe(ccLfo, context);
         for (const ParamIndex param : {manualRetrigger, fourteenBit})
-            descriptor->findParam(param)->getParamUpdate(lfo, true).action(preview);
+            descriptor->findParam(param)->getParamUpdate(ccLfo, true).action(preview);
         QCOMPARE(preview.restarts, 2);
-        QVERIFY(!descriptor->findParam(started)->getParamUpdate(lfo, true).action);
+        QVERIFY(!descriptor->findParam(started)->getParamUpdate(ccLfo, true).action);
     }
 };
 
