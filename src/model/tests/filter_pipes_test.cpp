@@ -1,20 +1,11 @@
-#include "described_pipe.h"
 #include "engine/kinds/dispatcher_pipes.h"
 #include "engine/kinds/filter_pipes.h"
 #include "engine/kinds/io_pipes.h"
-#include "engine/pipe_kind.h"
+#include "pipe_tables.h"
 
-#include <QtTest>
-
-Q_DECLARE_METATYPE(pipe_t)
+using pipe_tables::after;
 
 namespace {
-
-pipe_t changed(pipe_t pipe, ParamIndex param, std::uint32_t value)
-{
-    pipe_set_param(pipe, param, value);
-    return pipe;
-}
 
 QVariant ranges(std::vector<RangeValue::Range> items)
 {
@@ -40,12 +31,7 @@ class FilterPipesTest : public QObject
 private slots:
     void makesRecords_data()
     {
-        QTest::addColumn<pipe_t>("pipe");
-        QTest::addColumn<QString>("bytes");
-
-        const auto row = [](const char *name, const pipe_t &pipe, const char *bytes) {
-            QTest::newRow(name) << pipe << bytes;
-        };
+        const auto row = pipe_tables::records();
         row("Input", make_input_pipe(5), "05 00 00 00 00 00 00 00 00 00 01 00");
         row("Output", make_output_pipe(15), "0f 00 00 00 00 00 00 00 00 00 02 00");
         row("Filter", make_filter_type_pipe(0x20001), "01 00 02 00 00 00 00 00 00 00 04 00");
@@ -59,47 +45,25 @@ private slots:
         row("Dispatcher", make_dispatcher_pipe(), "ff ff 00 f8 9c 00 00 00 00 00 15 00");
         row("Sustain", make_sustain_pipe(), "00 00 00 00 00 00 00 00 00 00 10 00");
     }
-    void makesRecords()
-    {
-        QFETCH(pipe_t, pipe);
-        const QByteArray bytes(reinterpret_cast<const char *>(pipe.bytes.data()), sizeof(pipe));
-        QTEST(QString(bytes.toHex(' ')), "bytes");
-    }
+    void makesRecords() { pipe_tables::checkRecord(); }
 
     void storesOnlyWhatFits_data()
     {
-        QTest::addColumn<pipe_t>("pipe");
-        QTest::addColumn<int>("param");
-        QTest::addColumn<int>("value");
-        QTest::addColumn<int>("stored");
-
-        QTest::newRow("no such port") << make_input_pipe(3) << 1 << 16 << 3;
-        QTest::newRow("more bytes than a list has") << make_filter_range_cc_pipe() << 2 << 12 << 9;
-        QTest::newRow("range that would start in the last byte")
-            << make_filter_range_cc_pipe() << 11 << 0x85 << 5;
-        QTest::newRow("no surplus channel") << make_dispatcher_pipe() << 18 << 255 << -1;
-        QTest::newRow("no grace period") << make_dispatcher_pipe() << 19 << 0 << 1;
-        QTest::newRow("grace period too long") << make_dispatcher_pipe() << 19 << 70000 << 65535;
-        QTest::newRow("no such sustain mode") << make_sustain_pipe() << 2 << 4 << 0;
+        const auto row = pipe_tables::values();
+        row("no such port", make_input_pipe(3), 1, 16, 3);
+        row("more bytes than a list has", make_filter_range_cc_pipe(), 2, 12, 9);
+        row("range that would start in the last byte", make_filter_range_cc_pipe(), 11, 0x85, 5);
+        row("no surplus channel", make_dispatcher_pipe(), 18, 255, -1);
+        row("no grace period", make_dispatcher_pipe(), 19, 0, 1);
+        row("grace period too long", make_dispatcher_pipe(), 19, 70000, 65535);
+        row("no such sustain mode", make_sustain_pipe(), 2, 4, 0);
     }
-    void storesOnlyWhatFits()
-    {
-        QFETCH(pipe_t, pipe);
-        QFETCH(int, param);
-        QFETCH(int, value);
-        pipe_set_param(pipe, param, value);
-        QTEST(static_cast<int>(pipe_get_param(pipe, param)), "stored");
-    }
+    void storesOnlyWhatFits() { pipe_tables::checkValue(); }
 
     void describesParameters_data()
     {
-        QTest::addColumn<pipe_t>("pipe");
-        QTest::addColumn<QString>("line");
-
+        const auto row = pipe_tables::lines();
         const pipe_t dispatcher = make_dispatcher_pipe();
-        const auto row = [](const pipe_t &pipe, const char *line) {
-            QTest::newRow(line) << pipe << line;
-        };
         row(make_input_pipe(5), "1 source | Source | USB B | USB B");
         row(make_output_pipe(15), "1 destination | Destination | Virtual H | Virtual H");
         row(make_output_pipe(0), "2 name | Name | [Edit...] | [Edit...]");
@@ -119,31 +83,18 @@ private slots:
         row(dispatcher, "1 useCh1 | Use Ch 1 | Yes | Yes");
         row(dispatcher, "17 algorithm | Algorithm | roundRobin of 6 | Round Robin");
         row(dispatcher, "18 surplusCh | Surplus Ch | 0 of 0..16 | Reuse oldest");
-        row(changed(dispatcher, 18, 15), "18 surplusCh | Surplus Ch | 16 of 0..16 | 16");
-        row(changed(dispatcher, 19, 65535),
+        row(after(dispatcher, 18, 15), "18 surplusCh | Surplus Ch | 16 of 0..16 | 16");
+        row(after(dispatcher, 19, 65535),
             "19 chordGracePeriod | Chord Grace Period | 20000 of 1..20000 | 20971 ms");
-        row(changed(make_sustain_pipe(), 1, 1), "1 pedalOn | Pedal On | On | On");
-        row(changed(make_sustain_pipe(), 2, 2),
+        row(after(make_sustain_pipe(), 1, 1), "1 pedalOn | Pedal On | On | On");
+        row(after(make_sustain_pipe(), 2, 2),
             "2 mode | Mode | semiSostenuto of 4 | Semi Sostenuto");
     }
-    void describesParameters()
-    {
-        QFETCH(pipe_t, pipe);
-        QFETCH(QString, line);
-        QCOMPARE(DescribedPipe(pipe).line(line.section(' ', 0, 0).toInt()), line);
-    }
+    void describesParameters() { pipe_tables::checkLine(); }
 
     void edits_data()
     {
-        QTest::addColumn<pipe_t>("pipe");
-        QTest::addColumn<int>("param");
-        QTest::addColumn<QVariant>("entered");
-        QTest::addColumn<QString>("changes");
-
-        const auto row = [](const char *name, const pipe_t &pipe, int param,
-                            const QVariant &entered, const char *changes) {
-            QTest::newRow(name) << pipe << param << entered << changes;
-        };
+        const auto row = pipe_tables::edits();
         row("other port", make_input_pipe(4), 1, 5, "1=5");
         row("same port", make_input_pipe(4), 1, 4, "");
         row("no such port", make_input_pipe(4), 1, 16, "");
@@ -180,13 +131,7 @@ private slots:
         row("grace period", make_dispatcher_pipe(), 19, 10.0, "19=31");
         row("sustain mode", make_sustain_pipe(), 2, "Chord", "2=1");
     }
-    void edits()
-    {
-        QFETCH(pipe_t, pipe);
-        QFETCH(int, param);
-        QFETCH(QVariant, entered);
-        QTEST(DescribedPipe(pipe).edit(param, entered), "changes");
-    }
+    void edits() { pipe_tables::checkEdit(); }
 
     void asksForThePortsName()
     {

@@ -7,7 +7,7 @@
 
 Q_DECLARE_METATYPE(pipe_t)
 
-// The three tables that show what a kind of pipe does. Each function for a table is called first in
+// The tables that show what a kind of pipe does. Each function for a table is called first in
 // a test's _data slot and returns what adds a row; the check of the same name is the test.
 namespace pipe_tables {
 
@@ -31,6 +31,25 @@ inline void checkRecord()
     QFETCH(pipe_t, pipe);
     const QByteArray bytes(reinterpret_cast<const char *>(pipe.bytes.data()), sizeof(pipe));
     QTEST(QString(bytes.toHex(' ')), "bytes");
+}
+
+// What a parameter keeps of a value: name, pipe, parameter, value, what it reads afterwards.
+inline auto values()
+{
+    QTest::addColumn<pipe_t>("pipe");
+    QTest::addColumn<int>("param");
+    QTest::addColumn<int>("value");
+    QTest::addColumn<int>("kept");
+    return [](const char *name, const pipe_t &pipe, ParamIndex param, int value, int kept) {
+        QTest::newRow(name) << pipe << param << value << kept;
+    };
+}
+inline void checkValue()
+{
+    QFETCH(pipe_t, pipe);
+    QFETCH(int, param);
+    QFETCH(int, value);
+    QTEST(static_cast<int>(pipe_get_param(after(pipe, param, value), param)), "kept");
 }
 
 // How a parameter reads: pipe, line of DescribedPipe.

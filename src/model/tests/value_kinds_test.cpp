@@ -1,22 +1,13 @@
-#include "described_pipe.h"
 #include "engine/kinds/harmony_pipes.h"
 #include "engine/kinds/remap_pipes.h"
 #include "engine/kinds/tempo_pipes.h"
 #include "engine/kinds/transform_pipe.h"
 #include "engine/kinds/value_pipes.h"
-#include "engine/pipe_kind.h"
+#include "pipe_tables.h"
 
-#include <QtTest>
-
-Q_DECLARE_METATYPE(pipe_t)
+using pipe_tables::after;
 
 namespace {
-
-pipe_t with(pipe_t pipe, ParamIndex param, std::uint32_t value)
-{
-    pipe_set_param(pipe, param, value);
-    return pipe;
-}
 
 constexpr std::uint32_t controlChange = 1, channelPressure = 3; // sources of Rescale and Limiter
 
@@ -30,12 +21,7 @@ class ValueKindsTest : public QObject
 private slots:
     void makesRecords_data()
     {
-        QTest::addColumn<pipe_t>("pipe");
-        QTest::addColumn<QString>("bytes");
-
-        const auto row = [](const char *name, const pipe_t &pipe, const char *bytes) {
-            QTest::newRow(name) << pipe << bytes;
-        };
+        const auto row = pipe_tables::records();
         row("Note Remap", make_note_remap_pipe(1, 127, 200, 3),
             "01 7f 48 03 00 00 00 00 00 00 03 00");
         row("Channel Remap", make_channel_remap_pipe(0, 15, 16, 3),
@@ -54,12 +40,7 @@ private slots:
         row("Clock in a chain", make_bpm_pipe(true), "00 00 00 00 00 0f 00 00 03 1a 0d 00");
         row("Sync Delay Ms", make_sync_shift_pipe(), "00 00 00 00 00 00 00 00 00 00 21 00");
     }
-    void makesRecords()
-    {
-        QFETCH(pipe_t, pipe);
-        const QByteArray bytes(reinterpret_cast<const char *>(pipe.bytes.data()), sizeof(pipe));
-        QTEST(QString(bytes.toHex(' ')), "bytes");
-    }
+    void makesRecords() { pipe_tables::checkRecord(); }
 
     // All fields of the Transform pipe share bytes with others.
     void packsTransform()
@@ -80,32 +61,21 @@ private slots:
 
     void storesOnlyWhatFits_data()
     {
-        QTest::addColumn<pipe_t>("pipe");
-        QTest::addColumn<int>("param");
-        QTest::addColumn<int>("value");
-        QTest::addColumn<int>("stored");
-
+        const auto row = pipe_tables::values();
         const pipe_t transform = make_transform_pipe(), clock = make_bpm_pipe(false);
-        const pipe_t pressure = with(make_rescale_pipe(), 1, channelPressure);
-        QTest::newRow("no such message to wait for") << transform << 2 << 17 << 0;
-        QTest::newRow("no such message to build") << transform << 3 << 17 << 3;
-        QTest::newRow("no such source") << transform << 12 << 6 << 0;
-        QTest::newRow("channel of a pressure") << pressure << 6 << 0x23 << 3;
-        QTest::newRow("controller of a limiter") << make_limiter_pipe() << 4 << 0x23 << 0x23;
-        QTest::newRow("no steps per octave") << make_harmonizer_pipe({}) << 11 << 0 << 12;
-        QTest::newRow("no beats per measure") << clock << 22 << 0 << 1;
-        QTest::newRow("too many beats per measure") << clock << 22 << 33 << 1;
-        QTest::newRow("no such beat") << clock << 23 << 7 << 2;
-        QTest::newRow("no division") << make_tempo_divider_pipe(4) << 1 << 0 << 1;
+        const pipe_t pressure = after(make_rescale_pipe(), 1, channelPressure);
+        row("no such message to wait for", transform, 2, 17, 0);
+        row("no such message to build", transform, 3, 17, 3);
+        row("no such source", transform, 12, 6, 0);
+        row("channel of a pressure", pressure, 6, 0x23, 3);
+        row("controller of a limiter", make_limiter_pipe(), 4, 0x23, 0x23);
+        row("no steps per octave", make_harmonizer_pipe({}), 11, 0, 12);
+        row("no beats per measure", clock, 22, 0, 1);
+        row("too many beats per measure", clock, 22, 33, 1);
+        row("no such beat", clock, 23, 7, 2);
+        row("no division", make_tempo_divider_pipe(4), 1, 0, 1);
     }
-    void storesOnlyWhatFits()
-    {
-        QFETCH(pipe_t, pipe);
-        QFETCH(int, param);
-        QFETCH(int, value);
-        pipe_set_param(pipe, param, value);
-        QTEST(static_cast<int>(pipe_get_param(pipe, param)), "stored");
-    }
+    void storesOnlyWhatFits() { pipe_tables::checkValue(); }
 
     void startsAndStopsTheClock()
     {
@@ -123,12 +93,7 @@ private slots:
 
     void describesParameters_data()
     {
-        QTest::addColumn<pipe_t>("pipe");
-        QTest::addColumn<QString>("line");
-
-        const auto row = [](const pipe_t &pipe, const char *line) {
-            QTest::newRow(line) << pipe << line;
-        };
+        const auto row = pipe_tables::lines();
         row(make_note_remap_pipe(0, 127, 60, 72),
             "3 outLow | Out Low | note 60 of 0..127 | note 60 of 0..127");
         row(make_channel_remap_pipe(0, 15, 0, 15),
@@ -140,14 +105,14 @@ private slots:
         row(make_velocity_amp_pipe(384),
             "1 amplification | Amplification | 150 of 0..25599 | 150%");
 
-        const pipe_t anyId = make_rescale_pipe(), oneId = with(with(anyId, 7, false), 6, 9);
+        const pipe_t anyId = make_rescale_pipe(), oneId = after(after(anyId, 7, false), 6, 9);
         row(anyId, "1 kind | Kind | noteVelocity of 4 | Note Velocity");
         row(anyId, "6 id | Id | note 0 of 0..127 | N/A");
         row(oneId, "6 id | Id | note 9 of 0..127 | note 9 of 0..127");
-        row(with(oneId, 1, controlChange), "6 id | Id | 9 of 0..127 | 9 of 0..127");
-        row(with(oneId, 1, channelPressure), "6 id | Id | 10 of 1..16 | 10 of 1..16");
+        row(after(oneId, 1, controlChange), "6 id | Id | 9 of 0..127 | 9 of 0..127");
+        row(after(oneId, 1, channelPressure), "6 id | Id | 10 of 1..16 | 10 of 1..16");
 
-        const pipe_t transform = make_transform_pipe(), fromClock = with(transform, 2, 14);
+        const pipe_t transform = make_transform_pipe(), fromClock = after(transform, 2, 14);
         row(transform, "4 outputData1Source | Set CC Number to | arg1 of 6 | Arg 1");
         row(transform, "5 outputData2Source | Set Value to | inputData2 of 6 | Velocity");
         row(transform, "6 arg1 | Argument 1 | 3 of 0..127 | 3 of 0..127");
@@ -157,23 +122,23 @@ private slots:
                        "note 0 of 0..127 | note 0 of 0..127");
         row(fromClock, "12 outputChannelSource | Set Channel to | incomingChannel of 3 | N/A");
         row(fromClock, "13 inputData1RangeLow | (Unused) | 0 of 0..127 | 0 of 0..127");
-        row(with(transform, 3, 0), "6 arg1 | Argument 1 | note 3 of 0..127 | note 3 of 0..127");
-        row(with(transform, 3, 4), "5 outputData2Source | (Unused) | inputData2 of 6 | Velocity");
-        row(with(transform, 3, 8), "8 prioritizeRealtime | Prioritize Real-Time | Yes | Yes");
-        row(with(transform, 1, 3), "3 outputType | Into | controlChange of 17 | N/A");
+        row(after(transform, 3, 0), "6 arg1 | Argument 1 | note 3 of 0..127 | note 3 of 0..127");
+        row(after(transform, 3, 4), "5 outputData2Source | (Unused) | inputData2 of 6 | Velocity");
+        row(after(transform, 3, 8), "8 prioritizeRealtime | Prioritize Real-Time | Yes | Yes");
+        row(after(transform, 1, 3), "3 outputType | Into | controlChange of 17 | N/A");
 
-        const pipe_t equalizer = make_equalizer_pipe(), pitchBend = with(equalizer, 4, 5);
-        row(with(equalizer, 1, 255), "1 low | Low | 200 of 0..200 | 398%");
+        const pipe_t equalizer = make_equalizer_pipe(), pitchBend = after(equalizer, 4, 5);
+        row(after(equalizer, 1, 255), "1 low | Low | 200 of 0..200 | 398%");
         row(equalizer, "5 anyId | Any Id? |  | N/A | unavailable");
         row(equalizer, "6 id | Id |  | N/A | unavailable");
-        row(with(equalizer, 4, 3), "6 id | Id | note 0 of 0..127 | note 0 of 0..127");
+        row(after(equalizer, 4, 3), "6 id | Id | note 0 of 0..127 | note 0 of 0..127");
         row(pitchBend, "5 anyChannel | Any Channel? | Yes | Yes");
         row(pitchBend, "6 channel | Channel | 1 of 1..16 | 1 of 1..16");
 
         const pipe_t harmonizer = make_harmonizer_pipe({4, -5});
         row(harmonizer, "2 2ndInterval | 2nd interval | -5 of -127..127 | -5");
         row(harmonizer, "9 playRootNote | Play Root Note? | Yes | Yes");
-        row(with(harmonizer, 10, -16),
+        row(after(harmonizer, 10, -16),
             "10 inversion | Inversion | -16 of -16..16 | -16 of -16..16");
 
         const pipe_t clock = make_bpm_pipe(false), divideByZero{
@@ -182,33 +147,20 @@ private slots:
         row(divideByZero, "1 divideBy | Divide by | 1 of 1..65535 | 1 of 1..65535");
         row(make_tempo_delay_pipe(-30),
             "1 delayBy | Delay by | -24 of -24..32767 | -24 of -24..32767");
-        row(with(make_sync_shift_pipe(), 1, 40),
+        row(after(make_sync_shift_pipe(), 1, 40),
             "1 delayBy | Delay by | 12.8 of 0..1000 | 12.80 ms");
-        row(with(make_sync_shift_pipe(), 1, 4000),
+        row(after(make_sync_shift_pipe(), 1, 4000),
             "1 delayBy | Delay by | 1000 of 0..1000 | 1000.00 ms");
         row(clock, "1 BPM | BPM | 120 of 0.1..300 | 120.0");
-        row(with(clock, 1, 0), "1 BPM | BPM | 0.1 of 0.1..300 | 0.0");
+        row(after(clock, 1, 0), "1 BPM | BPM | 0.1 of 0.1..300 | 0.0");
         row(clock, "23 beatDuration | Beat Duration | 4 of 5 | 4");
         row(clock, "24 tapTempo | Tap Tempo |  | [Tap...]");
     }
-    void describesParameters()
-    {
-        QFETCH(pipe_t, pipe);
-        QFETCH(QString, line);
-        QCOMPARE(DescribedPipe(pipe).line(line.section(' ', 0, 0).toInt()), line);
-    }
+    void describesParameters() { pipe_tables::checkLine(); }
 
     void edits_data()
     {
-        QTest::addColumn<pipe_t>("pipe");
-        QTest::addColumn<int>("param");
-        QTest::addColumn<QVariant>("entered");
-        QTest::addColumn<QString>("changes");
-
-        const auto row = [](const char *name, const pipe_t &pipe, int param,
-                            const QVariant &entered, const char *changes) {
-            QTest::newRow(name) << pipe << param << entered << changes;
-        };
+        const auto row = pipe_tables::edits();
         row("note", make_note_remap_pipe(0, 127, 0, 127), 3, 72, "3=72");
         row("channel", make_channel_remap_pipe(0, 15, 0, 3), 4, 16, "4=15");
         row("same channel", make_channel_remap_pipe(0, 15, 0, 3), 4, 4, "");
@@ -216,8 +168,8 @@ private slots:
         row("same semitones", make_transpose_pipe(-12), 1, -12, "");
         row("amplification", make_velocity_amp_pipe(384), 1, 100, "1=256");
         row("same amplification", make_velocity_amp_pipe(384), 1, 150, "");
-        row("id of a channel", with(make_rescale_pipe(), 1, channelPressure), 6, 16, "6=15");
-        row("id of a controller", with(make_limiter_pipe(), 1, controlChange), 4, 1, "4=1");
+        row("id of a channel", after(make_rescale_pipe(), 1, channelPressure), 6, 16, "6=15");
+        row("id of a controller", after(make_limiter_pipe(), 1, controlChange), 4, 1, "4=1");
 
         const pipe_t transform = make_transform_pipe();
         row("mode", transform, 1, "Insert Before", "1=1");
@@ -230,8 +182,8 @@ private slots:
         row("gain", equalizer, 1, 150, "1=96");
         row("same gain", equalizer, 1, 100, "");
         row("no id to choose", equalizer, 5, false, "");
-        row("one id", with(equalizer, 4, 1), 5, false, "5=0");
-        row("channel of a pitch bend", with(equalizer, 4, 5), 6, 2, "6=1");
+        row("one id", after(equalizer, 4, 1), 5, false, "5=0");
+        row("channel of a pitch bend", after(equalizer, 4, 5), 6, 2, "6=1");
 
         const pipe_t harmonizer = make_harmonizer_pipe({4, -5});
         row("same interval", harmonizer, 2, -5, "");
@@ -250,13 +202,7 @@ private slots:
         row("nudge pressed", clock, 25, true, "live 25=1");
         row("nudge released", clock, 25, false, "live 25=0");
     }
-    void edits()
-    {
-        QFETCH(pipe_t, pipe);
-        QFETCH(int, param);
-        QFETCH(QVariant, entered);
-        QTEST(DescribedPipe(pipe).edit(param, entered), "changes");
-    }
+    void edits() { pipe_tables::checkEdit(); }
 };
 
 QTEST_GUILESS_MAIN(ValueKindsTest)
