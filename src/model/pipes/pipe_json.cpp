@@ -96,12 +96,12 @@ QString readPass(const pipe_t &pipe, QJsonObject &pending, const IPipeContext &c
         if (const QString problem = paramValueFromJson(json, pipe, param, value);
             !problem.isEmpty())
             return problem;
-        const ParamUpdate update = json.isDouble()
-                                       ? updateForNumber(pipe, param, value, json.toDouble())
-                                       : param.getParamUpdate(pipe, value);
+        ParamUpdate update = json.isDouble() ? updateForNumber(pipe, param, value, json.toDouble())
+                                             : param.getParamUpdate(pipe, value);
+        update.relayout = dependencies.all && !update.isNoChange();
         if (const QString problem = store(key, update); !problem.isEmpty())
             return problem;
-        if (update.relayout || (dependencies.all && !update.isNoChange()))
+        if (update.relayout)
             break;
     }
     return {};
