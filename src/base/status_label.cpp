@@ -1,5 +1,7 @@
 #include "base/status_label.h"
 
+#include <QResizeEvent>
+
 StatusLabel::StatusLabel(QWidget *parent, Qt::WindowFlags flags) : QLabel(parent, flags) {}
 
 void StatusLabel::setText(const QString &text)
@@ -9,4 +11,11 @@ void StatusLabel::setText(const QString &text)
     QLabel::setText(text);
     setFixedHeight(heightForWidth(width()));
     updateGeometry();
+}
+
+void StatusLabel::resizeEvent(QResizeEvent *event)
+{
+    QLabel::resizeEvent(event);
+    if (event->size().width() != event->oldSize().width())
+        setFixedHeight(heightForWidth(width()));
 }

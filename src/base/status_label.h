@@ -11,4 +11,7 @@ public:
     explicit StatusLabel(QWidget *parent = nullptr, Qt::WindowFlags flags = {});
 
     void setText(const QString &text);
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
 };

@@ -8,6 +8,7 @@ class StatusLabelTest : public QObject
 
 private slots:
     void growsAndShrinksWithItsText();
+    void keepsAllLinesWhenItGetsNarrower();
 };
 
 void StatusLabelTest::growsAndShrinksWithItsText()
@@ -22,6 +23,18 @@ void StatusLabelTest::growsAndShrinksWithItsText()
     QCOMPARE(label.width(), 200);
     label.setText("short");
     QCOMPARE(label.height(), oneLine);
+}
+
+void StatusLabelTest::keepsAllLinesWhenItGetsNarrower()
+{
+    StatusLabel label;
+    label.setWordWrap(true);
+    label.resize(400, 20);
+    label.setText(QString("a longer text that wraps ").repeated(10));
+    const int height = label.height();
+    label.show();
+    label.resize(200, height);
+    QVERIFY(label.height() > height);
 }
 
 QTEST_MAIN(StatusLabelTest)
