@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr QRgb accent = qRgb(133, 224, 189), textOnAccent = qRgb(22, 22, 22);
-
 double linear(int channel)
 {
     const double c = channel / 255.0;
@@ -34,16 +32,17 @@ HighlightColors highlightColors(const QStyleOptionViewItem &option)
     const QPalette::ColorGroup group = colorGroup(option.state);
     HighlightColors colors{Qt::transparent, option.palette.color(group, QPalette::Text), {}};
     if (option.state & QStyle::State_Selected) {
-        colors.background = accent;
+        colors.background = accentColor;
         colors.text = textOnAccent;
     } else if (option.state & QStyle::State_MouseOver) {
         const QColor base = option.palette.color(group, QPalette::Base);
-        colors.background = accent;
+        colors.background = accentColor;
         colors.background.setAlpha(128);
-        colors.text = isLight((qRed(accent) + base.red()) / 2, (qGreen(accent) + base.green()) / 2,
-                              (qBlue(accent) + base.blue()) / 2)
-                          ? Qt::black
-                          : Qt::white;
+        colors.text =
+            isLight((accentColor.red() + base.red()) / 2, (accentColor.green() + base.green()) / 2,
+                    (accentColor.blue() + base.blue()) / 2)
+                ? Qt::black
+                : Qt::white;
     }
     colors.secondaryText = colors.text;
     colors.secondaryText.setAlphaF(0.75);
