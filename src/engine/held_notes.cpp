@@ -4,8 +4,8 @@ void HeldNotes::track(const midi_event_t &event)
 {
     if (event.isNoteOn() || event.isNoteOff())
         set(event.data1(), event.channel(), event.isNoteOn());
-    else if (const auto channel = midi_packet_is_all_notes_off(event))
-        clearChannels(*channel == 255 ? 0xFFFF : 1 << *channel);
+    else if (const std::uint16_t silenced = midi_packet_is_all_notes_off(event))
+        clearChannels(silenced);
 }
 
 void HeldNotes::set(int note, int channel, bool isHeld)

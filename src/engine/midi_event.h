@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <span>
 
 // What a packet holds. Channel messages have the number in their status byte too.
@@ -144,7 +143,7 @@ bool midi_packet_is_significant(const midi_event_t &event); // neither clock nor
 bool midi_packet_is_prioritised_realtime(const midi_event_t &event);
 void midi_packet_set_realtime_priority(midi_event_t &event, bool prioritised);
 
-// The channel whose sounding notes the event ends, or 255 for all. The first knows only the
-// engine's own event, the second also the controller that does the same.
-std::optional<std::uint8_t> midi_packet_is_internal_control(const midi_event_t &event);
-std::optional<std::uint8_t> midi_packet_is_all_notes_off(const midi_event_t &event);
+// The channels whose sounding notes the event ends, a bit each; 0: it ends none. The first knows
+// only the engine's own event, the second also the controller that does the same.
+std::uint16_t midi_packet_is_internal_control(const midi_event_t &event);
+std::uint16_t midi_packet_is_all_notes_off(const midi_event_t &event);

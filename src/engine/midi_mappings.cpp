@@ -2,7 +2,14 @@
 
 #include <algorithm>
 
-MidiMappings::MidiMappings(int capacity) : m_records(std::clamp(capacity, 1, maxRecords)) {}
+MidiMappings::MidiMappings(int capacity)
+    : m_records(std::clamp(capacity, 1, maxRecords)), m_lastValues(m_records.size(), noLastValue)
+{}
+
+MidiMappings::MidiMappings(const MidiMappings &other)
+    : m_records(other.m_records), m_lastValues(m_records.size(), noLastValue),
+      m_heads(other.m_heads)
+{}
 
 int MidiMappings::countMappings() const
 {
@@ -116,13 +123,14 @@ void MidiMappings::setRecord(std::uint16_t id, const ParamMapping &record)
 {
     if (m_listener)
         m_listener->onMappingChanged(id, m_records[id], record);
-    m_records[id] = record;
+    setEntry(id, record);
 }
 
 void MidiMappings::clear()
 {
     beginEdit();
     std::ranges::fill(m_records, ParamMapping{});
+    std::ranges::fill(m_lastValues, noLastValue);
     m_heads.fill(0);
     if (m_listener)
         m_listener->onCleared();
@@ -166,6 +174,8 @@ bool MidiMappings::setEntry(int id, const ParamMapping &record)
 {
     if (id < 0 || id >= capacity())
         return false;
+    if (record.pipe != m_records[id].pipe) // added or removed
+        m_lastValues[id] = noLastValue;
     m_records[id] = record;
     return true;
 }

@@ -39,7 +39,7 @@ public:
     using Walk = LinkWalk<MidiMappings, std::uint16_t>;
 
     explicit MidiMappings(int capacity);
-    MidiMappings(const MidiMappings &other) : m_records(other.m_records), m_heads(other.m_heads) {}
+    MidiMappings(const MidiMappings &other);
     MidiMappings &operator=(const MidiMappings &) = delete;
 
     void setListener(IParamListener *listener) { m_listener = listener; }
@@ -70,6 +70,10 @@ public:
     bool setListHead(int slot, std::uint16_t head);
     bool setEntry(int id, const ParamMapping &record);
 
+    // For the pipeline that applies them: a record, and what `mapping_convert` keeps for it.
+    ParamMapping &record(std::uint16_t id) { return m_records[id]; }
+    std::uint8_t &lastValue(std::uint16_t id) { return m_lastValues[id]; }
+
 private:
     std::uint16_t nextInChain(std::uint16_t id) const { return ifUsed(m_records[id].next()); }
     std::uint16_t ifUsed(std::uint16_t id) const;
@@ -78,7 +82,10 @@ private:
     void beginEdit();
     void endEdit();
 
+    static constexpr std::uint8_t noLastValue = 0xFF;
+
     std::vector<ParamMapping> m_records;
+    std::vector<std::uint8_t> m_lastValues;
     std::array<std::uint16_t, slotCount> m_heads{};
     IParamListener *m_listener = nullptr;
 };

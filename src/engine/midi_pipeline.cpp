@@ -1,97 +1,251 @@
 #include "engine/midi_pipeline.h"
 
-#include "engine/virtual_routing.h"
+#include "engine/mapped_control.h"
+#include "engine/pipe_graph.h"
+#include "engine/pipe_kind.h"
+
+#include <algorithm>
 
 namespace {
 
-using Slots = std::bitset<MidiPipes::maxSlots>;
+constexpr int maxEventsPerCall = 1 << 16;
+constexpr int firstVirtualPort = 8;
 
-MidiPipeline::Status checkLinks(const MidiPipes &pipes)
+bool isSystemMessage(const midi_event_t &event)
 {
-    for (const pipe_t &pipe : pipes.data()) {
-        if (pipe.next() >= pipes.capacity() || pipe_get_list_next(pipe) >= pipes.capacity())
-            return MidiPipeline::OutOfBounds;
-        if (pipe.kind() == kind::output && pipe.next() != 0)
-            return MidiPipeline::OutputInvalid;
-    }
-    for (int list = 0; list < MidiPipes::listCount; ++list) {
-        if (pipes.getPortHead(list) >= pipes.capacity())
-            return MidiPipeline::OutOfBounds;
-    }
-    return MidiPipeline::Ok;
-}
-
-// Chains may run together: what an earlier one went through is not followed again.
-bool isRing(const MidiPipes &pipes, pipe_id_t first, Slots &followed)
-{
-    Slots chain;
-    for (const pipe_id_t id : pipes.chain(first)) {
-        if (chain[id])
-            return true;
-        if (followed[id])
-            break;
-        chain.set(id);
-    }
-    followed |= chain;
-    return false;
-}
-
-MidiPipeline::Status checkList(const MidiPipes &pipes, int list, Slots &followed)
-{
-    // Only a ring gives as many pipes as there are slots.
-    if (std::ranges::distance(pipes.portList(list)) == pipes.capacity())
-        return MidiPipeline::ListLoop;
-
-    const pipe_id_t head = pipes.getPortHead(list);
-    for (pipe_id_t id = head; id != 0; id = pipe_get_list_next(pipes.pipe(id))) {
-        const pipe_t &pipe = pipes.pipe(id);
-        const bool isAstray =
-            pipe.kind() == kind::input && pipe_get_port(pipe) != list && id != head;
-        if (!pipe_is_listed(pipe) || isAstray)
-            return MidiPipeline::InputInvalid;
-        if (isRing(pipes, id, followed))
-            return MidiPipeline::ChainLoop;
-    }
-    return MidiPipeline::Ok;
-}
-
-MidiPipeline::Status check(const MidiPipes &pipes)
-{
-    if (pipes.capacity() == 0)
-        return MidiPipeline::NoStorage;
-    if (pipes.pipe(0).kind() != 0)
-        return MidiPipeline::NullPipeInvalid;
-
-    MidiPipeline::Status status = checkLinks(pipes);
-    Slots followed;
-    for (int list = 0; list < MidiPipes::listCount && status == MidiPipeline::Ok; ++list)
-        status = checkList(pipes, list, followed);
-    if (status == MidiPipeline::Ok && VirtualRouting(pipes).hasLoop())
-        return MidiPipeline::CyclicRouting;
-    return status;
+    constexpr unsigned systemCodes = 1 << 2 | 1 << 3 | 1 << 5 | 1 << code_index::singleByte;
+    return systemCodes >> event.codeIndex() & 1;
 }
 
 } // namespace
 
-MidiPipeline::Status MidiPipeline::validate()
+MidiPipeline::MidiPipeline(HeapPipes &preset, IPipeHost &host, IMidiEventTransport &output)
+    : m_pipes(preset), m_mappings(preset), m_host(host), m_output(output), m_status(check(preset))
 {
-    m_status = m_pipes ? check(*m_pipes) : Unbound;
-    return m_status;
+    m_pipes.keepStates();
 }
 
-const char *pipeline_status_text(std::uint32_t status)
+void MidiPipeline::processEvent(const midi_event_t &event)
 {
-    constexpr const char *texts[] = {
-        "ok",
-        "uninitialized pipeline",
-        "pipeline storage too small",
-        "pipe data is out of bounds",
-        "null pipe layout is invalid",
-        "input pipe is invalid",
-        "output pipe is invalid",
-        "pipeline loop detected",
-        "pipe loop detected",
-        "cyclic routing detected",
+    if (m_status != Ok || event == midi_event_t())
+        return;
+    m_eventsLeft = maxEventsPerCall;
+    if (!isTaken(event)) {
+        enterPort(event);
+        return;
+    }
+    for (const pipe_id_t id : m_pipes.portList(event.cable()))
+        report({.pipe = id, .cause = PipeActivity::SkippedEvent, .event = event}, m_end);
+}
+
+void MidiPipeline::tick(std::uint8_t elapsed)
+{
+    if (m_status != Ok)
+        return;
+    m_eventsLeft = maxEventsPerCall;
+    for (const pipe_id_t id : m_pipes.portList(MidiPipes::portlessList)) {
+        const midilib::IPipe *const kind = midilib::kindOf(m_pipes.pipe(id));
+        if (!kind || !m_pipes.pipe(id).isActive())
+            continue;
+        const int first = m_end;
+        kind->tick(liveContext(id), elapsed);
+        if (m_end == first)
+            continue;
+        report({.pipe = id, .cause = PipeActivity::Tick}, first);
+        leavePipe(id, first);
+    }
+}
+
+void MidiPipeline::setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
+{
+    if (!m_pipes.isValidId(id))
+        return;
+    m_eventsLeft = maxEventsPerCall;
+    const int first = m_end;
+    PipeGraph(m_pipes).setParam(liveContext(id), param, value);
+    if (m_status != Ok)
+        m_end = first;
+    if (m_end == first)
+        return;
+    report({.pipe = id, .cause = PipeActivity::ParamChange, .param = param, .value = value}, first);
+    leavePipe(id, first);
+}
+
+std::uint32_t MidiPipeline::getParam(pipe_id_t id, ParamIndex param)
+{
+    const midilib::IPipe *const kind = midilib::kindOf(m_pipes.pipe(id));
+    return kind ? kind->getParam(liveContext(id), param) : 0;
+}
+
+midilib::PipeContext MidiPipeline::liveContext(pipe_id_t pipe)
+{
+    midilib::PipeContext context = m_pipes.context(pipe);
+    context.state = m_pipes.state(pipe);
+    context.transport = this;
+    context.host = &m_host;
+    return context;
+}
+
+void MidiPipeline::send(const midi_event_t &event)
+{
+    if (m_end == static_cast<int>(m_events.size()) || m_eventsLeft == 0)
+        return;
+    m_events[m_end++] = event;
+    --m_eventsLeft;
+}
+
+void MidiPipeline::enterPort(const midi_event_t &event)
+{
+    for (const pipe_id_t id : m_pipes.portList(event.cable())) {
+        const pipe_t &pipe = m_pipes.pipe(id);
+        if (pipe.kind() != kind::input || !pipe.isActive())
+            continue;
+        const int first = m_end;
+        send(event);
+        runChain(id, first);
+    }
+}
+
+void MidiPipeline::runChain(pipe_id_t pipe, int first)
+{
+    pipe_id_t last = 0;
+    for (const pipe_id_t id : m_pipes.chain(pipe)) {
+        if (m_end == first)
+            return;
+        runPipe(id, first);
+        last = id;
+    }
+    if (m_pipes.pipe(last).kind() == kind::output && m_pipes.pipe(last).isActive())
+        deliver(first);
+    m_end = first;
+}
+
+void MidiPipeline::runPipe(pipe_id_t pipe, int first)
+{
+    const midilib::IPipe *const kind = midilib::kindOf(m_pipes.pipe(pipe));
+    if (!kind)
+        return;
+    const midilib::PipeContext context = liveContext(pipe);
+    const int firstSent = m_end;
+    for (int i = first; i < firstSent; ++i) {
+        const int sent = m_end;
+        kind->process(context, m_events[i]);
+        report({.pipe = pipe, .cause = PipeActivity::Event, .event = m_events[i]}, sent);
+    }
+    const auto begin = m_events.begin();
+    m_end = static_cast<int>(std::copy(begin + firstSent, begin + m_end, begin + first) - begin);
+}
+
+void MidiPipeline::leavePipe(pipe_id_t pipe, int first)
+{
+    // Even a bypassed Output pipe may still end its notes.
+    if (m_pipes.pipe(pipe).kind() == kind::output)
+        deliver(first);
+    else
+        runChain(m_pipes.pipe(pipe).next(), first);
+    m_end = first;
+}
+
+void MidiPipeline::deliver(int first)
+{
+    const int end = m_end;
+    int pending = first; // neighbours that go to virtual ports come in there together
+    const auto enterPorts = [&] {
+        for (int i = first; i < pending; ++i)
+            enterPort(m_events[i]);
+        pending = first;
     };
-    return status < std::size(texts) ? texts[status] : "verification failed";
+    for (int i = first; i < end; ++i) {
+        const midi_event_t event = m_events[i];
+        trackSelection(event);
+        if (event.cable() < firstVirtualPort) {
+            enterPorts();
+            m_output.send(event);
+        } else if (!isTaken(event)) {
+            m_events[pending++] = event;
+        }
+    }
+    enterPorts();
+}
+
+bool MidiPipeline::isTaken(const midi_event_t &event)
+{
+    if (isSystemMessage(event))
+        informClocks(event);
+    bool isTaken = false;
+    for (const std::uint16_t id : m_mappings.chain(event.data1())) {
+        const ParamMapping &mapping = m_mappings.record(id);
+        if (mapping.isBusy() || !mapping_matches(mapping, event))
+            continue;
+        isTaken |= mapping.skipsPipelines();
+        applyMapping(id, event);
+    }
+    return isTaken;
+}
+
+void MidiPipeline::applyMapping(std::uint16_t id, const midi_event_t &event)
+{
+    ParamMapping &mapping = m_mappings.record(id);
+    pipe_t record = m_pipes.pipe(mapping.pipe);
+    const midilib::IPipe *const kind = midilib::kindOf(record);
+    if (!kind || !m_pipes.isValidId(mapping.pipe))
+        return;
+    const std::uint8_t moved = event.isNoteOff() ? 0 : event.data2();
+    const auto value = mapping_convert(mapping, moved, m_mappings.lastValue(id));
+    if (!value)
+        return;
+
+    // What the pipe sends may come back through a virtual port.
+    mapping.setBusy(true);
+    const int first = m_end;
+    midilib::PipeContext context = liveContext(mapping.pipe);
+    context.pipe = &record;
+    if (kind->applyMapping(context, mapping, *value))
+        PipeGraph(m_pipes).updateRouting(mapping.pipe, record);
+    if (m_end != first) {
+        report({.pipe = mapping.pipe, .cause = PipeActivity::Mapping, .event = event}, first);
+        leavePipe(mapping.pipe, first);
+    }
+    mapping.setBusy(false);
+}
+
+void MidiPipeline::informClocks(const midi_event_t &event)
+{
+    for (const pipe_id_t id : m_pipes.portList(MidiPipes::portlessList)) {
+        const pipe_t &pipe = m_pipes.pipe(id);
+        if (!pipe_is_generator(pipe))
+            return;
+        if (!pipe_is_clock(pipe) || !pipe.isActive())
+            continue;
+        // It only listens: the event does not come from the pipe's chain, nor go on there.
+        const int first = m_end;
+        midilib::kindOf(pipe)->process(liveContext(id), event);
+        m_end = first;
+    }
+}
+
+void MidiPipeline::trackSelection(const midi_event_t &event)
+{
+    constexpr int nrpnLsb = 98, rpnLsb = 100, rpnMsb = 101; // each MSB follows its LSB
+    const int controller = event.data1();
+    if (event.codeIndex() != code_index::controlChange || controller < nrpnLsb ||
+        controller > rpnMsb)
+        return;
+    ParamSelection &selection = m_host.outputPortState(event.cable(), event.channel());
+    selection.isRpn = controller >= rpnLsb;
+    ParamSelection::Number &number = selection.isRpn ? selection.rpn : selection.nrpn;
+    const bool isMsb = controller == rpnMsb || controller == nrpnLsb + 1;
+    (isMsb ? number.msb : number.lsb) = event.data2() & 0x7F;
+}
+
+void MidiPipeline::report(const PipeActivity &activity, int firstSent)
+{
+    if (!m_observer)
+        return;
+    PipeActivity complete = activity;
+    complete.sent = std::span(m_events).subspan(firstSent, m_end - firstSent);
+    for (int slot = 0; slot < observedPipes; ++slot) {
+        if (m_observed[slot] == activity.pipe)
+            m_observer->onActivity(slot, complete);
+    }
 }

@@ -1,9 +1,12 @@
 #pragma once
 
-#include "engine/midi_pipes.h"
+#include "engine/heap_pipes.h"
+#include "engine/pipe_observer.h"
 
-// Checks whether the structure of a store is sound, so that events could run through it.
-class MidiPipeline
+// Runs events through the pipes of a preset, at once and to the end: they come in at a port, from
+// the timer or from a changed parameter, and leave through the output. It allocates nothing while
+// they run. A preset whose structure is not sound runs none.
+class MidiPipeline final : private IMidiEventTransport
 {
 public:
     enum Status : std::uint32_t {
@@ -18,16 +21,56 @@ public:
         ChainLoop,
         CyclicRouting
     };
+    static constexpr int observedPipes = 4;
 
-    MidiPipeline() = default;
-    explicit MidiPipeline(const MidiPipes &pipes) : m_pipes(&pipes) { validate(); }
+    static Status check(const MidiPipes &pipes);
 
-    Status validate(); // again, after the store has changed
+    MidiPipeline(HeapPipes &preset, IPipeHost &host, IMidiEventTransport &output);
+
+    Status validate()
+    {
+        return m_status = check(m_pipes);
+    } // again, after others changed the preset
     Status status() const { return m_status; }
 
+    void processEvent(const midi_event_t &event); // comes in at the port of its cable
+    void tick(std::uint8_t elapsed);              // in 320 microseconds
+    void setParam(pipe_id_t id, ParamIndex param, std::uint32_t value);
+    std::uint32_t getParam(pipe_id_t id, ParamIndex param);
+
+    void setObserver(IPipeObserver *observer) { m_observer = observer; }
+    void observe(int slot, pipe_id_t pipe) { m_observed[slot] = pipe; } // 0: none
+
 private:
-    const MidiPipes *m_pipes = nullptr;
-    Status m_status = Unbound;
+    void send(const midi_event_t &event) override;
+
+    // The events that go on from here lie between `first` and the end of the buffer, and leave it.
+    void runChain(pipe_id_t pipe, int first);
+    void runPipe(pipe_id_t pipe, int first); // puts what the pipe sends in their place
+    void leavePipe(pipe_id_t pipe, int first);
+    void deliver(int first);
+
+    void enterPort(const midi_event_t &event);
+    bool isTaken(const midi_event_t &event); // by a mapping, and no pipe is to see it
+    void applyMapping(std::uint16_t id, const midi_event_t &event);
+    void informClocks(const midi_event_t &event);
+    void trackSelection(const midi_event_t &event);
+    void report(const PipeActivity &activity, int firstSent);
+
+    midilib::PipeContext liveContext(pipe_id_t pipe);
+
+    MidiPipes &m_pipes;
+    MidiMappings &m_mappings;
+    IPipeHost &m_host;
+    IMidiEventTransport &m_output;
+    Status m_status;
+
+    IPipeObserver *m_observer = nullptr;
+    std::array<pipe_id_t, observedPipes> m_observed{};
+
+    std::array<midi_event_t, 4096> m_events;
+    int m_end = 0;
+    int m_eventsLeft = 0; // until a call has made so many events that it would seem to hang
 };
 
 // "ok", or what is wrong.

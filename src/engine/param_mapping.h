@@ -22,6 +22,8 @@ struct ParamMapping {
     constexpr Mode mode() const { return static_cast<Mode>(flags >> 5 & 3); }
     constexpr bool skipsPipelines() const { return flags & 0x80; }
     constexpr std::uint16_t next() const { return link[0] | (link[1] & 0x7F) << 8; }
+    constexpr bool isBusy() const { return link[1] & 0x80; }
+    constexpr void setBusy(bool busy) { link[1] = (link[1] & 0x7F) | (busy ? 0x80 : 0); }
     constexpr void setNext(std::uint16_t id)
     {
         link = {static_cast<std::uint8_t>(id),

@@ -68,7 +68,7 @@ void onFullPreset(benchmark::State &state, int (*operation)(HeapPipes &))
 }
 
 BENCHMARK_CAPTURE(onFullPreset, checkStructure,
-                  [](HeapPipes &preset) -> int { return MidiPipeline(preset).status(); });
+                  [](HeapPipes &preset) -> int { return MidiPipeline::check(preset); });
 BENCHMARK_CAPTURE(onFullPreset, findFreePorts, [](HeapPipes &preset) -> int {
     return PipeGraph(preset).loopsForChain(chainLength)[8];
 });

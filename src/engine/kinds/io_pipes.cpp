@@ -18,22 +18,89 @@ namespace midilib::kinds {
 namespace {
 
 constexpr Rule fourBits = [](std::uint32_t value) { return value & 0x0F; };
+constexpr std::uint32_t lastPort = 15;
+constexpr ParamIndex portParam = 1;
 
 constexpr ParamRow portParams[] = {
-    {.param = 1, .field = {0, 0, 8}, .load = fourBits, .highest = 15}
+    {portParam, {0, 0, 8}, same, choiceOf<16>, 1, fourBits, 0, lastPort}
+};
+
+// Will the pipe no longer serve its port?
+bool leavesPort(const pipe_t &pipe, ParamIndex param, std::uint32_t value)
+{
+    if (param == 0)
+        return value != 0 && !pipe_is_bypassed(pipe);
+    return param == portParam && value <= lastPort && value != pipe_get_port(pipe);
+}
+
+// Takes the events of its port into the chain.
+class InputPipe final : public BasePipe
+{
+public:
+    constexpr InputPipe() : BasePipe(portParams) {}
+
+    void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
+    {
+        if (context.isLive() && leavesPort(*context.pipe, param, value))
+            context.releaseAllChannels();
+        BasePipe::setParam(context, param, value);
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        if (context.pipe->isActive() && event.cable() == pipe_get_port(*context.pipe))
+            context.send(event);
+    }
+};
+
+// Sends what reaches the end of the chain to its port, and ends the notes that it began there.
+class OutputPipe final : public BasePipe
+{
+public:
+    constexpr OutputPipe() : BasePipe(portParams) {}
+
+    void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
+    {
+        if (context.isLive() && leavesPort(*context.pipe, param, value))
+            endNotes(context, 0xFFFF);
+        BasePipe::setParam(context, param, value);
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        auto &notes = context.stateAs<HeldNotes>();
+        if (const std::uint16_t channels = midi_packet_is_internal_control(event)) {
+            if (context.pipe->isActive())
+                endNotes(context, channels);
+            notes.clearChannels(channels);
+            return;
+        }
+        notes.track(event);
+        context.send(event.withCable(pipe_get_port(*context.pipe)));
+    }
+
+private:
+    static void endNotes(const PipeContext &context, std::uint16_t channels)
+    {
+        for (const auto &[note, channel] : context.stateAs<HeldNotes>()) {
+            if (channels >> channel & 1)
+                context.send(
+                    midi_event_t::noteOff(channel, note).withCable(pipe_get_port(*context.pipe)));
+        }
+    }
 };
 
 } // namespace
 
 const IPipe &input()
 {
-    static constexpr TablePipe pipe(portParams);
+    static constexpr InputPipe pipe;
     return pipe;
 }
 
 const IPipe &output()
 {
-    static constexpr TablePipe pipe(portParams);
+    static constexpr OutputPipe pipe;
     return pipe;
 }
 

@@ -90,7 +90,7 @@ void MidiPipelineTest::findsWhatIsWrong()
     MidiPipes pipes(100);
     fill(pipes);
     damage(pipes);
-    QTEST(QString(pipeline_status_text(MidiPipeline(pipes).status())), "finding");
+    QTEST(QString(pipeline_status_text(MidiPipeline::check(pipes))), "finding");
 }
 
 QTEST_GUILESS_MAIN(MidiPipelineTest)

@@ -166,9 +166,9 @@ void MidiStreamTest::knowsWhatEndsNotes()
     },
         channel{{0x00, 0x85, 0, 0}}, everything{{0x00, 0x80, 0, 1}}, noteOff{{0x08, 0x85, 0, 0}};
     QVERIFY(!midi_packet_is_internal_control(controller));
-    QCOMPARE(midi_packet_is_all_notes_off(controller).value_or(0), 4);
-    QCOMPARE(midi_packet_is_all_notes_off(channel).value_or(0), 5);
-    QCOMPARE(midi_packet_is_all_notes_off(everything).value_or(0), 255);
+    QCOMPARE(midi_packet_is_all_notes_off(controller), 1 << 4);
+    QCOMPARE(midi_packet_is_all_notes_off(channel), 1 << 5);
+    QCOMPARE(midi_packet_is_all_notes_off(everything), 0xFFFF);
     QVERIFY(!midi_packet_is_all_notes_off(noteOff));
 }
 

@@ -162,7 +162,7 @@ void Editor::change(pipe_id_t id)
 
 void Editor::check() const
 {
-    QCOMPARE(pipeline_status_text(MidiPipeline(m_pipes).status()), "ok");
+    QCOMPARE(pipeline_status_text(MidiPipeline::check(m_pipes)), "ok");
 
     std::size_t count = 1;
     Ids orders, listed, shouldBeListed;
@@ -291,7 +291,7 @@ void PipeGraphTest::marksWhatWouldCloseALoop()
     QVERIFY(graph.loopsForOutput(input)[midiA]);
     graph.setParam(input, 1, midiA);
     QVERIFY(!pipes.pipe(input).isBroken());
-    QCOMPARE(MidiPipeline(pipes).status(), MidiPipeline::Ok);
+    QCOMPARE(MidiPipeline::check(pipes), MidiPipeline::Ok);
 }
 
 void PipeGraphTest::movesGenerators_data()
@@ -351,7 +351,7 @@ void PipeGraphTest::takesSlotsThatChainsRanInto()
     pipe_t record = pipes.pipe(transpose);
     record.setNext(3);
     pipes.setPipe(transpose, record);
-    QCOMPARE(MidiPipeline(pipes).status(), MidiPipeline::Ok);
+    QCOMPARE(MidiPipeline::check(pipes), MidiPipeline::Ok);
 
     QCOMPARE(graph.insertPipe(input, make_pipe(kind::limiter, {})), 3);
     QCOMPARE(ids(pipes.chain(input)), (Ids{input, 3, transpose}));
@@ -381,7 +381,6 @@ void PipeGraphTest::survivesAnyContent()
             pipes.setPortHead(list, random.id());
 
         PipeGraph graph(pipes);
-        MidiPipeline pipeline(pipes);
         for (int i = 0; i < 20; ++i) {
             QVERIFY(static_cast<int>(ids(pipes.chain(random.id())).size()) <= pipes.capacity());
             QVERIFY(static_cast<int>(ids(pipes.portList(i)).size()) <= pipes.capacity());
@@ -392,7 +391,7 @@ void PipeGraphTest::survivesAnyContent()
             graph.updateRouting(random.id(), random.record());
             graph.setParam(random.id(), random.upTo(70), random.upTo(255));
             pipes.setGeneratorOrder(random.id(), random.id());
-            pipeline.validate();
+            MidiPipeline::check(pipes);
         }
         for (int id = 1; id < pipes.capacity(); ++id)
             graph.removePipe(static_cast<pipe_id_t>(id));

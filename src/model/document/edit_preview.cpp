@@ -10,5 +10,5 @@ EditVerdict previewEdit(const MidiPipes &pipes, pipe_id_t id,
     graph.attach(copy);
     for (const auto &[param, value] : changes)
         graph.setParam(id, param, value);
-    return {MidiPipeline(copy).status(), copy.pipe(id).isBroken()};
+    return {MidiPipeline::check(copy), copy.pipe(id).isBroken()};
 }

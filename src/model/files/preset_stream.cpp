@@ -126,7 +126,7 @@ bool readRows(QDataStream &stream, int format, MidiPipes &pipes, ReadPipes &read
         if (!readRow(stream, format, graph, pipesLeft, ordinal, read))
             return false;
     }
-    return MidiPipeline(pipes).status() == MidiPipeline::Ok;
+    return MidiPipeline::check(pipes) == MidiPipeline::Ok;
 }
 
 // Before there were modes, byte 4 held the toggle and note flags in other places.

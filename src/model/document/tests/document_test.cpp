@@ -94,7 +94,7 @@ struct OpenPreset {
             all += row(i);
         return all;
     }
-    bool isSound() const { return MidiPipeline(document.getPipes()).status() == MidiPipeline::Ok; }
+    bool isSound() const { return MidiPipeline::check(document.getPipes()) == MidiPipeline::Ok; }
 };
 
 ParamMapping mappingOf(ParamIndex parameter)
