@@ -17,3 +17,12 @@ inline void answerDialog(const std::function<void(QWidget &dialog)> &answer)
             answerDialog(answer);
     });
 }
+
+// Closes the dialog as well, unless the answer did: a failed check must not leave it waiting.
+inline void answerAndClose(const std::function<void(QWidget &dialog)> &answer)
+{
+    answerDialog([answer](QWidget &dialog) {
+        answer(dialog);
+        dialog.close();
+    });
+}
