@@ -19,21 +19,24 @@ struct Word {
     Numbers numbers;
     int usual = -1; // second number, left out
 };
+// clang-format off
 constexpr Word words[] = {
-    {"off", 8, 0x80,      Two,      0},
-    {"on",     9,   0x90,       Two,         100},
-    {"aftertouch",  10,   0xA0, Two},
-    {"cc",  11,   0xB0,         Two                },
-    {"program",  12,   0xC0,One},
-    {"pressure",  13,   0xD0,        One                            },
-    {"bend",  14,   0xE0,Wide},
-    {"position", 3,  0xF2,   Wide                                 },
-    {"clock", 15,  0xF8,   None},
-    {"start", 15,  0xFA,   None                                 },
-    {"continue", 15,  0xFB,None},
-    {"stop", 15,  0xFC,       None                                        },
-    {"sensing", 15,  0xFE,None},
+    {"off",        8,  0x80, Two, 0},
+    {"on",         9,  0x90, Two, 100},
+    {"aftertouch", 10, 0xA0, Two},
+    {"cc",         11, 0xB0, Two},
+    {"program",    12, 0xC0, One},
+    {"pressure",   13, 0xD0, One},
+    {"bend",       14, 0xE0, Wide},
+    {"position",   3,  0xF2, Wide},
+    {"clock",      15, 0xF8, None},
+    {"start",      15, 0xFA, None},
+    {"continue",   15, 0xFB, None},
+    {"stop",       15, 0xFC, None},
+    {"sensing",    15, 0xFE, None},
+    {"release",    0,  0x80, None}, // the engine's own: the notes of the channel end
 };
+// clang-format on
 
 inline midi_event_t parse(const QString &text)
 {
@@ -67,22 +70,20 @@ inline midi_event_t parse(const QString &text)
 inline QString print(const midi_event_t &event)
 {
     const int channel = event.status() < 0xF0 ? event.channel() : 0;
-    const int port = event.cable();
     for (const Word &word : words) {
-        if (word.codeIndex != event.codeIndex() || word.status != event.status() - channel)
-            continue;
         QString text = word.word;
         if (word.numbers == Wide)
-            text += ' ' + QString::number(event.data2() << 7 | event.data1());
+            text += QString(" %1").arg(event.data2() << 7 | event.data1());
         if (word.numbers == One || word.numbers == Two)
-            text += ' ' + QString::number(event.data1());
+            text += QString(" %1").arg(event.data1());
         if (word.numbers == Two && event.data2() != word.usual)
-            text += ' ' + QString::number(event.data2());
+            text += QString(" %1").arg(event.data2());
         if (channel != 0)
-            text += " ch" + QString::number(channel + 1);
-        if (port != 0)
-            text += " port" + QString::number(port);
-        return text;
+            text += QString(" ch%1").arg(channel + 1);
+        if (event.cable() != 0)
+            text += QString(" port%1").arg(event.cable());
+        if (parse(text) == event)
+            return text;
     }
     return QByteArray(reinterpret_cast<const char *>(event.bytes.data()), 4).toHex();
 }

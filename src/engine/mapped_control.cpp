@@ -41,9 +41,10 @@ bool mapping_matches(const ParamMapping &mapping, const midi_event_t &event)
            isOfSource(event, mapping.source());
 }
 
-std::optional<std::uint8_t> mapping_convert(const ParamMapping &mapping, std::uint8_t value,
+std::optional<std::uint8_t> mapping_convert(const ParamMapping &mapping, const midi_event_t &event,
                                             std::uint8_t &last)
 {
+    const std::uint8_t value = event.isNoteOff() ? 0 : event.data2();
     const int low = mapping.low, high = mapping.high;
     const int clipped = std::clamp<int>(value, std::min(low, high), std::max(low, high));
     switch (mapping.mode()) {

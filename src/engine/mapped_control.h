@@ -8,7 +8,7 @@
 // Is it the control of the mapping that moved? Its number is that of the mapping's slot.
 bool mapping_matches(const ParamMapping &mapping, const midi_event_t &event);
 
-// What the parameter gets when the control has a new value; none: it stays as it is. `last` belongs
-// to the mapping and starts as 0xFF: the value before, and in the top bit the turn of a toggle.
-std::optional<std::uint8_t> mapping_convert(const ParamMapping &mapping, std::uint8_t value,
+// What the parameter gets when the control moved; none: it stays as it is. `last` belongs to the
+// mapping and starts as 0xFF: the value before, and in the top bit the turn of a toggle.
+std::optional<std::uint8_t> mapping_convert(const ParamMapping &mapping, const midi_event_t &event,
                                             std::uint8_t &last);

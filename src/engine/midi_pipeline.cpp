@@ -190,8 +190,7 @@ void MidiPipeline::applyMapping(std::uint16_t id, const midi_event_t &event)
     const midilib::IPipe *const kind = midilib::kindOf(record);
     if (!kind || !m_pipes.isValidId(mapping.pipe))
         return;
-    const std::uint8_t moved = event.isNoteOff() ? 0 : event.data2();
-    const auto value = mapping_convert(mapping, moved, m_mappings.lastValue(id));
+    const auto value = mapping_convert(mapping, event, m_mappings.lastValue(id));
     if (!value)
         return;
 
