@@ -46,18 +46,28 @@ QJsonArray describedParameters(const pipe_t &pipe)
 // What to try for a parameter: each option, or numbers from the lowest to the highest.
 QJsonArray candidates(const QJsonValue &param)
 {
+    QJsonArray values;
+    for (const QJsonValue option : param["options"].toArray()) {
+        if (option["enabled"] != false)
+            values << option["value"];
+    }
     if (param["valueKind"] == "boolean")
         return {false, true};
-    if (param["valueKind"] == "enum")
-        return (param["enabledEnum"].isArray() ? param["enabledEnum"] : param["enum"]).toArray();
-    if (!param["minimum"].isDouble() || param["valueKind"] == "range")
-        return {param["default"]};
-    constexpr int steps = 11;
+    if (!param["minimum"].isDouble())
+        return values;
+
     const double lowest = param["minimum"].toDouble(), highest = param["maximum"].toDouble();
-    QJsonArray numbers{highest};
+    if (param["valueKind"] == "range")
+        return {
+            QJsonArray(), QJsonArray{lowest, QJsonArray{lowest, highest}}
+        };
+    if (param["valueKind"] == "optional_note")
+        values << -1;
+    constexpr int steps = 11;
     for (int i = 0; i < steps; ++i)
-        numbers << lowest + std::floor((highest - lowest) * i / steps);
-    return numbers;
+        values << lowest + std::floor((highest - lowest) * i / steps);
+    values << highest;
+    return values;
 }
 
 } // namespace
@@ -72,8 +82,10 @@ private slots:
         QTest::addColumn<QString>("name");
         QTest::addColumn<bool>("startsChain");
         for (const PipeKind &kind : pipeKinds()) {
-            QTest::addRow("first %d %s", kind.kind, kind.name) << kind.name << true;
-            QTest::addRow("later %d %s", kind.kind, kind.name) << kind.name << false;
+            if (pipe_is_generator(kind.makeDefault()))
+                QTest::addRow("first %d %s", kind.kind, kind.name) << kind.name << true;
+            if (kind.kind != kind::input)
+                QTest::addRow("later %d %s", kind.kind, kind.name) << kind.name << false;
         }
     }
     void keepsEveryParameter()
