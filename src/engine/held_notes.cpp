@@ -4,27 +4,27 @@ void HeldNotes::track(const midi_event_t &event)
 {
     if (event.isNoteOn() || event.isNoteOff())
         set(event.data1(), event.channel(), event.isNoteOn());
-    else if (const std::uint16_t silenced = midi_packet_is_all_notes_off(event))
+    else if (const ChannelSet silenced = midi_packet_is_all_notes_off(event))
         clearChannels(silenced);
 }
 
 void HeldNotes::set(int note, int channel, bool isHeld)
 {
-    std::uint16_t &channels = m_channels[note & 0x7F];
+    ChannelSet &channels = m_channels[note & 0x7F];
     const int bit = 1 << channel;
-    channels = static_cast<std::uint16_t>(isHeld ? channels | bit : channels & ~bit);
+    channels = static_cast<ChannelSet>(isHeld ? channels | bit : channels & ~bit);
 }
 
-void HeldNotes::clearChannels(std::uint16_t channels)
+void HeldNotes::clearChannels(ChannelSet channels)
 {
-    for (std::uint16_t &held : m_channels)
+    for (ChannelSet &held : m_channels)
         held &= ~channels;
 }
 
-std::uint16_t HeldNotes::channels() const
+ChannelSet HeldNotes::channels() const
 {
-    std::uint16_t all = 0;
-    for (const std::uint16_t held : m_channels)
+    ChannelSet all = 0;
+    for (const ChannelSet held : m_channels)
         all |= held;
     return all;
 }
@@ -32,7 +32,7 @@ std::uint16_t HeldNotes::channels() const
 int HeldNotes::count() const
 {
     int count = 0;
-    for (const std::uint16_t held : m_channels)
+    for (const ChannelSet held : m_channels)
         count += std::popcount(held);
     return count;
 }

@@ -19,10 +19,10 @@ public:
     void track(const midi_event_t &event); // keeps up with whatever passes there
     void set(int note, int channel, bool isHeld);
     void clear() { m_channels = {}; }
-    void clearChannels(std::uint16_t channels);
+    void clearChannels(ChannelSet channels);
 
     bool isHeld(int note, int channel) const { return m_channels[note & 0x7F] >> channel & 1; }
-    std::uint16_t channels() const; // those on which a note sounds
+    ChannelSet channels() const; // those on which a note sounds
     int count() const;
 
     inline Iterator begin() const;
@@ -31,7 +31,7 @@ public:
 private:
     static constexpr int noteCount = 128;
 
-    std::array<std::uint16_t, noteCount> m_channels{}; // of each note, a bit for each channel
+    std::array<ChannelSet, noteCount> m_channels{}; // of each note
 };
 
 class HeldNotes::Iterator
@@ -65,7 +65,7 @@ private:
 
     const HeldNotes *m_notes = nullptr;
     int m_number = 0;
-    std::uint16_t m_channels = 0; // still to come of this note
+    ChannelSet m_channels = 0; // still to come of this note
 };
 
 HeldNotes::Iterator HeldNotes::begin() const { return Iterator(*this); }

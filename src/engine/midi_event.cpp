@@ -108,17 +108,17 @@ void midi_packet_set_realtime_priority(midi_event_t &event, bool prioritised)
     event.bytes[2] = (event.data1() & 0x7F) | (prioritised ? 0 : 0x80);
 }
 
-std::uint16_t midi_packet_is_internal_control(const midi_event_t &event)
+ChannelSet midi_packet_is_internal_control(const midi_event_t &event)
 {
     if (event.codeIndex() != 0 || (event.status() & 0xF0) != 0x80)
         return 0;
-    return event.data2() == 1 ? 0xFFFF : static_cast<std::uint16_t>(1 << event.channel());
+    return event.data2() == 1 ? allChannels : static_cast<ChannelSet>(1 << event.channel());
 }
 
-std::uint16_t midi_packet_is_all_notes_off(const midi_event_t &event)
+ChannelSet midi_packet_is_all_notes_off(const midi_event_t &event)
 {
     constexpr int allNotesOff = 123;
     if ((event.status() & 0xF0) == 0xB0 && event.data1() == allNotesOff)
-        return static_cast<std::uint16_t>(1 << event.channel());
+        return static_cast<ChannelSet>(1 << event.channel());
     return midi_packet_is_internal_control(event);
 }

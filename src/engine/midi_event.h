@@ -4,6 +4,9 @@
 #include <cstdint>
 #include <span>
 
+using ChannelSet = std::uint16_t; // MIDI channels, a bit each
+inline constexpr ChannelSet allChannels = 0xFFFF;
+
 // What a packet holds. Channel messages have the number in their status byte too.
 namespace code_index {
 enum : int {
@@ -143,7 +146,7 @@ bool midi_packet_is_significant(const midi_event_t &event); // neither clock nor
 bool midi_packet_is_prioritised_realtime(const midi_event_t &event);
 void midi_packet_set_realtime_priority(midi_event_t &event, bool prioritised);
 
-// The channels whose sounding notes the event ends, a bit each; 0: it ends none. The first knows
-// only the engine's own event, the second also the controller that does the same.
-std::uint16_t midi_packet_is_internal_control(const midi_event_t &event);
-std::uint16_t midi_packet_is_all_notes_off(const midi_event_t &event);
+// The channels whose sounding notes the event ends, if it does that. The first knows only the
+// engine's own event, the second also the controller that does the same.
+ChannelSet midi_packet_is_internal_control(const midi_event_t &event);
+ChannelSet midi_packet_is_all_notes_off(const midi_event_t &event);

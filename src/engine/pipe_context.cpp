@@ -4,7 +4,7 @@
 
 namespace midilib {
 
-void PipeContext::releaseChannels(std::uint16_t channels) const
+void PipeContext::releaseChannels(ChannelSet channels) const
 {
     for (int channel = 0; channel < 16; ++channel) {
         if (channels >> channel & 1)

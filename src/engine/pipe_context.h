@@ -25,7 +25,7 @@ struct PipeContext {
     void send(const midi_event_t &event) const { transport->send(event); }
     // Has the pipes behind this one, and in the end the Output pipe, end the notes on some
     // channels.
-    void releaseChannels(std::uint16_t channels) const;
+    void releaseChannels(ChannelSet channels) const;
     void releaseAllChannels() const;
     // The same for the notes that this pipe tracks at the start of its state, which then forgets
     // them.

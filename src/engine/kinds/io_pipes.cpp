@@ -62,14 +62,14 @@ public:
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
         if (context.isLive() && leavesPort(*context.pipe, param, value))
-            endNotes(context, 0xFFFF);
+            endNotes(context, allChannels);
         BasePipe::setParam(context, param, value);
     }
 
     void process(const PipeContext &context, const midi_event_t &event) const override
     {
         auto &notes = context.stateAs<HeldNotes>();
-        if (const std::uint16_t channels = midi_packet_is_internal_control(event)) {
+        if (const ChannelSet channels = midi_packet_is_internal_control(event)) {
             if (context.pipe->isActive())
                 endNotes(context, channels);
             notes.clearChannels(channels);
@@ -80,7 +80,7 @@ public:
     }
 
 private:
-    static void endNotes(const PipeContext &context, std::uint16_t channels)
+    static void endNotes(const PipeContext &context, ChannelSet channels)
     {
         for (const auto &[note, channel] : context.stateAs<HeldNotes>()) {
             if (channels >> channel & 1)

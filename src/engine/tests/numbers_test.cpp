@@ -1,4 +1,6 @@
+#include "engine/channel_set.h"
 #include "engine/float_pack.h"
+#include "engine/note_frequency.h"
 #include "engine/random_source.h"
 
 #include <QtTest>
@@ -12,6 +14,8 @@ class NumbersTest : public QObject
 private slots:
     void packsFloats();
     void drawsTheDevicesNumbers();
+    void tunesNotes();
+    void takesChannelsInTurn();
 };
 
 void NumbersTest::packsFloats()
@@ -38,6 +42,29 @@ void NumbersTest::drawsTheDevicesNumbers()
     const std::uint32_t expected[] = {5760, 40320, 70819200, 3297914139};
     for (const std::uint32_t number : expected)
         QCOMPARE(random.next(), number);
+}
+
+void NumbersTest::tunesNotes()
+{
+    QVERIFY(note_bend_from_frequency(2, 440) == (TunedNote{69, 8192}));
+    QVERIFY(note_bend_from_frequency(2, 466.1638f) == (TunedNote{70, 8192}));
+    QVERIFY(note_bend_from_frequency(2, 445) == (TunedNote{69, 8993}));
+    QVERIFY(note_bend_from_frequency(2, 261.62558f) == (TunedNote{60, 8192}));
+    QVERIFY(note_bend_from_frequency(0, 440) == TunedNote());
+}
+
+void NumbersTest::takesChannelsInTurn()
+{
+    constexpr ChannelSet set = 1 << 2 | 1 << 9 | 1 << 15;
+    std::uint8_t cursor = 3;
+    for (const int channel : {9, 15, 2, 9})
+        QCOMPARE(channel_set_next(set, cursor), channel);
+    QCOMPARE(channel_set_next(0, cursor), -1);
+    QCOMPARE(channel_set_next(1, cursor), 0);
+
+    QCOMPARE(channel_set_pick(set, 300), 2);
+    QCOMPARE(channel_set_pick(set, 302), 15);
+    QCOMPARE(channel_set_pick(0, 302), -1);
 }
 
 QTEST_GUILESS_MAIN(NumbersTest)
