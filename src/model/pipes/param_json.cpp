@@ -78,11 +78,11 @@ public:
     {
         if (!m_json.isString())
             return expects("a port name");
-        for (port.port = 0; port.port < portCount; ++port.port) {
-            if (defaultPortName(port.port) == m_json.toString())
-                return {};
-        }
-        return message("Unknown port name \"%2\" for parameter \"%1\".", m_json.toString());
+        const int named = portByDefaultName(m_json.toString());
+        if (named == -1)
+            return message("Unknown port name \"%2\" for parameter \"%1\".", m_json.toString());
+        port.port = static_cast<port_t>(named);
+        return {};
     }
 
     QString read(BoolValue &flag) const

@@ -43,6 +43,14 @@ QString defaultPortName(int port)
     return group ? QString(group->name).arg(letterOf(port, *group)) : QString();
 }
 
+int portByDefaultName(const QString &name)
+{
+    int port = portCount - 1;
+    while (port >= 0 && defaultPortName(port) != name)
+        --port;
+    return port;
+}
+
 QString portDisplayName(const IPipeNameProvider &names, port_t port, PortDir direction)
 {
     int origin = IPipeNameProvider::NoOrigin;

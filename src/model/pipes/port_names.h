@@ -6,7 +6,8 @@ enum class PortKind { Midi, Usb, Virtual, None };
 constexpr int portCount = 16;
 
 PortKind portKind(int port);
-QString defaultPortName(int port); // "USB B"; empty for no port
+QString defaultPortName(int port);          // "USB B"; empty for no port
+int portByDefaultName(const QString &name); // -1: none
 // The name that the user gave in the pattern of the port's kind, "USB LEAD", else the default name.
 QString portDisplayName(const IPipeNameProvider &names, port_t port, PortDir direction);
 
