@@ -4,9 +4,9 @@
 #include <QMap>
 #include <QString>
 
-// The comments of a preset by position key. The pipeline of generator order n has the key
-// n * 256 + 255, so a comment stands above the first pipeline with a higher key.
+// The comments of a preset by key. Each stands above the first pipeline with a higher key.
 using Annotations = QMap<quint16, QString>;
+constexpr int pipelineKey(int generatorOrder) { return generatorOrder * 256 + 255; }
 
 // Comments travel to the device and into files as one block: their count, then for each its text in
 // UTF-8, the byte 0xFF and the key, high byte first. `capacity` limits the whole block.

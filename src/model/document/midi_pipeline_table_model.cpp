@@ -44,7 +44,7 @@ void MidiPipelineTableModel::rebuildRows()
         for (const pipe_id_t id : m_pipes->portList(list)) {
             if (!pipe_is_generator(m_pipes->pipe(id)))
                 continue;
-            const int key = (generator_get_order(m_pipes->pipe(id)) + 1) * keysPerPipeline - 1;
+            const int key = pipelineKey(generator_get_order(m_pipes->pipe(id)));
             const MidiPipes::Walk chain = m_pipes->chain(id);
             const int columns = static_cast<int>(std::ranges::distance(chain.begin(), chain.end()));
             m_rows.push_back({PipelineRow, columns, list, id, key});

@@ -1,0 +1,67 @@
+#include "model/files/mapping_json.h"
+
+#include "model/pipes/option_table.h"
+#include "model/pipes/port_names.h"
+
+#include <QJsonArray>
+
+#include <algorithm>
+
+namespace {
+
+int indexOfToken(OptionTable options, const QString &token)
+{
+    const auto option =
+        std::ranges::find_if(options, [&token](const Option &o) { return token == o.token; });
+    return option == options.end() ? -1 : static_cast<int>(option - options.begin());
+}
+
+int portAsTheUserCallsIt(const QString &name, const IPipeNameProvider &names)
+{
+    for (int port = 0; port < portCount; ++port) {
+        if (portDisplayName(names, static_cast<port_t>(port), PortDir::Input) == name)
+            return port;
+    }
+    return -1;
+}
+
+} // namespace
+
+QString importMappingJson(const QJsonObject &json, ParamIndex index, const IPipeNameProvider &names,
+                          MidiMappings::param_info_t &mapping)
+{
+    const auto problem = [&json](const char *text) {
+        return QString(text).arg(json["parameter"].toString());
+    };
+    const int mode = indexOfToken(options::mappingModes, json["mode"].toString());
+    if (mode == -1)
+        return problem("Unknown mapping mode for parameter \"%1\".");
+    const int source = json["source"] == "" // as a mapping without one is written
+                           ? ParamMapping::NoSource
+                           : indexOfToken(options::mappingSources, json["source"].toString());
+    if (source == -1)
+        return problem("Unknown mapping source for parameter \"%1\".");
+    int port = portByDefaultName(json["port"].toString());
+    if (port == -1)
+        port = portAsTheUserCallsIt(json["port"].toString(), names);
+    if (port == -1)
+        return problem("Unknown mapping port for parameter \"%1\".");
+    const QJsonArray range = json["range"].toArray();
+    if (range.size() != 2)
+        return problem("Mapping range for parameter \"%1\" must be [low, high].");
+    const int slot = json["slot"].toInt(-1);
+    if (slot < 0 || slot >= MidiMappings::slotCount)
+        return problem("Mapping slot for parameter \"%1\" is out of range.");
+
+    mapping.slot = static_cast<std::uint8_t>(slot);
+    mapping.mapping = {
+        .portAndChannel = static_cast<std::uint8_t>(port << 4 | (json["channel"].toInt(1) - 1)),
+        .low = static_cast<std::uint8_t>(range[0].toInt()),
+        .high = static_cast<std::uint8_t>(range[1].toInt()),
+        .flags = ParamMapping::packFlags(static_cast<ParamMapping::Source>(source),
+                                         static_cast<ParamMapping::Mode>(mode),
+                                         json["skipPipelineProcessing"].toBool()),
+        .parameter = static_cast<std::uint8_t>(index),
+    };
+    return {};
+}

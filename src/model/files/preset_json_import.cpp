@@ -1,0 +1,289 @@
+#include "model/files/preset_json_import.h"
+
+#include "engine/kinds/cc_pipes.h"
+#include "engine/pipe_graph.h"
+#include "model/files/mapping_json.h"
+#include "model/pipes/kind_table.h"
+#include "model/pipes/param_metadata.h"
+#include "model/pipes/pipe_json.h"
+#include "model/pipes/port_names.h"
+#include "model/text_limits.h"
+
+#include <QIODevice>
+#include <QJsonDocument>
+
+namespace {
+
+constexpr int descriptionCapacity = 1024; // bytes of UTF-8
+
+// A pipe in the document. Messages count from 1, paths from 0.
+struct Place {
+    int row, column;
+
+    QString name() const { return QStringLiteral("Row %1 pipe %2").arg(row + 1).arg(column + 1); }
+    QString path(const QString &member) const
+    {
+        return QStringLiteral("/rows/%1/pipes/%2/").arg(row).arg(column) + member;
+    }
+};
+
+// The parameter that a message quotes, as the end of a JSON pointer.
+QString pathOfQuotedKey(const QJsonObject &parameters, const QString &message)
+{
+    for (QString key : parameters.keys()) {
+        if (message.contains('"' + key + '"'))
+            return '/' + key.replace('~', "~0").replace('/', "~1");
+    }
+    return {};
+}
+
+// Fills a preset from a document that matches the schema, up to the first problem.
+class PresetReader
+{
+public:
+    PresetReader(const IPipeContext &context, const PresetCapacity &capacity)
+        : preset(capacity.pipes, capacity.mappings), m_context(context),
+          m_commentCapacity(capacity.commentBytes), m_graph(preset.store)
+    {}
+
+    bool read(const QByteArray &text)
+    {
+        QJsonParseError problem;
+        const QJsonDocument document = QJsonDocument::fromJson(text, &problem);
+        if (problem.error != QJsonParseError::NoError)
+            return refuse(problem.errorString());
+        if (!document.isObject())
+            return refuse("Preset JSON root must be an object.");
+        return matchesPresetSchema(document.object(), error) && readPreset(document.object());
+    }
+
+    PresetContent preset;
+    PresetJsonError error;
+    QStringList warnings;
+
+private:
+    bool refuse(const QString &text)
+    {
+        error = {text, {}};
+        return false;
+    }
+
+    bool refuseAt(const QString &path, const QString &code, const QString &text,
+                  const QString &message)
+    {
+        error = {
+            text, {{"code", code}, {"path", path}, {"message", message}}
+        };
+        return false;
+    }
+
+    bool readPreset(const QJsonObject &json)
+    {
+        preset.description = json["description"].toString();
+        if (!fitsInUtf8Bytes(preset.description, descriptionCapacity))
+            return refuse(
+                QStringLiteral("Description exceeds the UTF-8 byte limit of %1 bytes (%2 used).")
+                    .arg(descriptionCapacity)
+                    .arg(utf8Length(preset.description)));
+        return readPortNames(json["portNames"]["inputs"].toObject(), PortDir::Input) &&
+               readPortNames(json["portNames"]["outputs"].toObject(), PortDir::Output) &&
+               readRows(json["rows"].toArray());
+    }
+
+    bool readPortNames(const QJsonObject &names, PortDir direction)
+    {
+        for (auto name = names.begin(); name != names.end(); ++name) {
+            const int port = portByDefaultName(name.key());
+            if (port == -1)
+                return refuse(
+                    QStringLiteral("Unknown canonical port name \"%1\".").arg(name.key()));
+            preset.portNames[PresetNames].of(direction, port) = name->toString();
+        }
+        return true;
+    }
+
+    bool readRows(const QJsonArray &rows)
+    {
+        for (int row = 0; row < rows.size(); ++row) {
+            const QJsonObject json = rows[row].toObject();
+            const bool isComment = json["rowType"] == "comment";
+            if (isComment ? !readComment(row, json["comment"].toString())
+                          : !readPipeline(row, json["pipes"].toArray()))
+                return false;
+        }
+        if (!preset.comments.isEmpty() && preset.store.usedCount() == 1)
+            return refuse("Cannot import comment rows without at least one pipeline row.");
+        return true;
+    }
+
+    bool readComment(int row, const QString &text)
+    {
+        preset.comments.insert(m_nextCommentKey++, text);
+        const int required = annotationsByteSize(preset.comments);
+        if (required <= m_commentCapacity)
+            return true;
+        const QString message =
+            QStringLiteral("Imported preset comments exceed the annotation capacity of the current "
+                           "device or profile (%1 of %2 bytes required).")
+                .arg(required)
+                .arg(m_commentCapacity);
+        return refuseAt(QStringLiteral("/rows/%1/comment").arg(row), "comment-storage-capacity",
+                        message, message);
+    }
+
+    bool readPipeline(int row, const QJsonArray &pipes)
+    {
+        pipe_id_t last = 0;
+        for (int column = 0; column < pipes.size(); ++column) {
+            const QJsonObject json = pipes[column].toObject();
+            const Place place{row, column};
+            pipe_t pipe = *pipeFromTypeName(json["type"].toString());
+            if (!checkPlace(pipe, place, column == pipes.size() - 1) ||
+                !readParameters(pipe, place, json["parameters"].toObject()) ||
+                !readProduct(pipe, place, json["product"]))
+                return false;
+            last = m_graph.insertPipe(last, pipe);
+            if (last == 0)
+                return refuse("Failed to rebuild pipeline during JSON import.");
+            if (!readMappings(last, place, json["mappings"].toArray()))
+                return false;
+        }
+        const pipe_t first = preset.store.pipe(m_graph.generatorOf(last));
+        m_nextCommentKey = pipelineKey(generator_get_order(first)) + 1;
+        return true;
+    }
+
+    bool checkPlace(const pipe_t &pipe, Place place, bool isLast)
+    {
+        constexpr char code[] = "invalid-pipe-position";
+        if (place.column == 0 && !pipe_is_generator(pipe))
+            return refuseAt(
+                place.path("type"), code,
+                QStringLiteral("Row %1 pipeline must start with an input or generator pipe.")
+                    .arg(place.row + 1),
+                "Pipeline must start with an input or generator pipe.");
+        const bool onlyStarts = pipe_is_generator(pipe) && !pipe_has_modifier_mode(pipe);
+        if ((place.column == 0 || !onlyStarts) && (pipe.kind() != kind::output || isLast))
+            return true;
+        const QString message = QStringLiteral("Pipe \"%1\" cannot occupy column %2 in row %3.")
+                                    .arg(getPipeDisplayName(pipe))
+                                    .arg(place.column + 1)
+                                    .arg(place.row + 1);
+        return refuseAt(place.path("type"), code, message, message);
+    }
+
+    bool readParameters(pipe_t &pipe, Place place, const QJsonObject &parameters)
+    {
+        const QString problem =
+            importPipeParametersJson(pipe, parameters, place.column == 0, m_context);
+        if (problem.isEmpty())
+            return true;
+        refuseAt(
+            place.path("parameters") + pathOfQuotedKey(parameters, problem),
+            "active-parameter-constraint",
+            QStringLiteral("Row %1, pipe %2: %3")
+                .arg(QString::number(place.row + 1), QString::number(place.column + 1), problem),
+            problem);
+        error.details["controllers"] = withDefaults(parameters, pipe);
+        return false;
+    }
+
+    // The values that decided what the parameters can be.
+    QJsonObject withDefaults(const QJsonObject &parameters, const pipe_t &pipe) const
+    {
+        QJsonArray metadata;
+        exportPipeParameterMetadata(pipe, m_context, metadata);
+        QJsonObject values;
+        for (const QJsonValue param : std::as_const(metadata)) {
+            if (param.toObject().contains("default"))
+                values[param["key"].toString()] = param["default"];
+        }
+        for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
+            values[parameter.key()] = parameter.value();
+        return values;
+    }
+
+    // A CC pipe can be for one synthesizer of the catalog.
+    bool readProduct(pipe_t &pipe, Place place, const QJsonValue &json)
+    {
+        if (pipe.kind() < kind::cc || pipe.kind() > kind::ccNrpn)
+            return true;
+        cc_set_catalog_id(pipe, 0);
+        if (json.isUndefined())
+            return true;
+        const IParameterCatalog::Product product{json["manufacturer"].toString(),
+                                                 json["name"].toString()};
+        if (product.manufacturer.trimmed().isEmpty() || product.name.trimmed().isEmpty())
+            return refuse(place.name() + ": invalid product identity.");
+
+        const IParameterCatalog *const catalog = m_context.catalog();
+        std::uint16_t id = 0;
+        if (catalog && catalog->productIdByName(product, id))
+            cc_set_catalog_id(pipe, id);
+        else
+            warnings << QStringLiteral(
+                            "%1: unknown or ambiguous product %2 / %3; imported as custom. %4")
+                            .arg(place.name(), product.manufacturer, product.name,
+                                 catalog ? catalog->errorString() : QString());
+        return true;
+    }
+
+    bool readMappings(pipe_id_t pipe, Place place, const QJsonArray &mappings)
+    {
+        if (mappings.isEmpty())
+            return true;
+        const QHash<QString, ParamIndex> parameters =
+            paramKeyIndex(preset.store.pipe(pipe), m_context);
+        for (const QJsonValue mapping : mappings) {
+            if (!readMapping(pipe, place, mapping.toObject(), parameters))
+                return false;
+        }
+        return true;
+    }
+
+    bool readMapping(pipe_id_t pipe, Place place, const QJsonObject &json,
+                     const QHash<QString, ParamIndex> &parameters)
+    {
+        if (json.contains("mappingId")) // only for those who show a mapping
+            return refuse(place.name() + " mapping contains unsupported key \"mappingId\".");
+        const QString key = json["parameter"].toString();
+        if (!parameters.contains(key))
+            return refuse(QStringLiteral("Unknown mapped parameter \"%1\" in row %2.")
+                              .arg(key, QString::number(place.row + 1)));
+        MidiMappings::param_info_t read;
+        const QString problem = importMappingJson(json, parameters[key], m_context.names(), read);
+        if (!problem.isEmpty())
+            return refuse(problem);
+
+        const int before = preset.store.countMappings();
+        if (preset.store.insertMapping(pipe, read.slot, read.mapping) == 0)
+            return refuse("Failed to restore mapping for imported preset.");
+        if (preset.store.countMappings() == before)
+            return refuse(QStringLiteral("Mapping slot %1 is assigned more than once to the same "
+                                         "parameter on the same pipe.")
+                              .arg(read.slot));
+        return true;
+    }
+
+    const IPipeContext &m_context;
+    const int m_commentCapacity;
+    PipeGraph m_graph;
+    quint16 m_nextCommentKey = 0;
+};
+
+} // namespace
+
+std::optional<PresetContent> readPresetJson(QIODevice &device, const IPipeContext &context,
+                                            const PresetCapacity &capacity, PresetJsonError *error,
+                                            QStringList *warnings)
+{
+    PresetReader reader(context, capacity);
+    const bool isRead = reader.read(device.readAll());
+    if (warnings)
+        *warnings = reader.warnings;
+    if (isRead)
+        return reader.preset;
+    if (error)
+        *error = reader.error;
+    return {};
+}

@@ -1,0 +1,470 @@
+#include "engine/kinds/cc_pipes.h"
+#include "engine/pipe_graph.h"
+#include "engine/pipe_kind.h"
+#include "model/files/preset_json_export.h"
+#include "model/files/preset_json_import.h"
+#include "model/files/preset_stream.h"
+#include "model/pipes/kind_table.h"
+#include "model/pipes/param_metadata.h"
+#include "model/pipes/pipe_json.h"
+#include "model/pipes/port_names.h"
+
+#include <QBuffer>
+#include <QtTest>
+
+#include <random>
+
+namespace {
+
+const BasePipeNameProvider names;
+const DetachedPipeContext detached(names);
+
+// Knows one synthesizer.
+class Catalog : public IParameterCatalog
+{
+public:
+    bool productNames(std::uint16_t id, Product &product) const override
+    {
+        product = {"Vornik", "Bass"};
+        return id == 7;
+    }
+    bool productIdByName(const Product &product, std::uint16_t &id) const override
+    {
+        id = 7;
+        return product.manufacturer == "Vornik" && product.name == "Bass";
+    }
+    QString errorString() const override { return "Half a catalog."; }
+    QJsonArray queryByTypeAndProduct(const QString &, std::uint16_t, QString *) const override
+    {
+        return {};
+    }
+};
+
+// The tables below write JSON with single quotes.
+QByteArray json(QByteArray text) { return text.replace('\'', '"'); }
+
+QByteArray withRows(const QByteArray &rows)
+{
+    return json("{'version': 1, 'rows': [" + rows + "]}");
+}
+
+QByteArray withPipes(const QByteArray &pipes)
+{
+    return withRows("{'rowType': 'pipeline', 'pipes': [" + pipes + "]}");
+}
+
+QByteArray withMapping(const QByteArray &mapping)
+{
+    return withPipes("{'type': 'Input'}, {'type': 'Transpose', 'mappings': [" + mapping + "]}");
+}
+
+const QByteArray smallPreset =
+    withRows("{'rowType': 'pipeline', 'pipes': [{'type': 'Input'}, {'type': 'Transpose', "
+             "'mappings': [{'slot': 1, 'parameter': 'semitones', 'mode': 'Scale', 'source': 'CC', "
+             "'port': 'MIDI A', 'range': [0, 127]}]}]}, {'rowType': 'comment', 'comment': "
+             "'below'}");
+
+std::optional<PresetContent> read(QByteArray text, PresetJsonError *error = nullptr,
+                                  const IPipeContext &context = detached,
+                                  QStringList *warnings = nullptr)
+{
+    QBuffer buffer(&text);
+    buffer.open(QBuffer::ReadOnly);
+    return readPresetJson(buffer, context, {}, error, warnings);
+}
+
+QByteArray written(const PresetContent &preset, const IPipeContext &context = detached,
+                   QStringList *warnings = nullptr)
+{
+    QBuffer buffer;
+    buffer.open(QBuffer::WriteOnly);
+    QString error;
+    if (!writePresetJson(buffer, preset, context, &error, warnings))
+        qWarning().noquote() << error;
+    return buffer.data();
+}
+
+QByteArray binary(const PresetContent &preset)
+{
+    QBuffer buffer;
+    buffer.open(QBuffer::WriteOnly);
+    writePreset(buffer, preset);
+    return buffer.data();
+}
+
+// A pipeline of all kinds that can stand in one, and one for each kind that can start it, with
+// names, comments and mappings.
+PresetContent fullPreset()
+{
+    PresetContent preset(MidiPipes::maxSlots, 512);
+    PipeGraph graph(preset.store);
+    pipe_id_t last = graph.insertPipe(0, *pipeFromTypeName("Input"));
+    for (const PipeKind &kind : pipeKinds()) {
+        if (kind.kind != kind::input && kind.kind != kind::output)
+            last = graph.insertPipe(last, kind.makeDefault());
+        preset.store.addMapping(last, kind.kind, 5, 15, 0, ParamMapping::Slice,
+                                ParamMapping::NoteOnAndOff, true);
+    }
+    graph.insertPipe(last, *pipeFromTypeName("Output"));
+    for (const PipeKind &kind : pipeKinds()) {
+        if (pipe_is_generator(kind.makeDefault()))
+            graph.insertPipe(0, kind.makeDefault());
+    }
+    preset.description = QString::fromUtf8("Große Terz „♯“");
+    preset.portNames[PresetNames].of(PortDir::Input, 4) = "LEAD";
+    preset.portNames[PresetNames].of(PortDir::Output, 15) = "BACK";
+    preset.comments = {
+        {0,    "top"        },
+        {1,    "second line"},
+        {256,  "between"    },
+        {2048, "end"        }
+    };
+    return preset;
+}
+
+// The bounds of a number, or all that can be chosen.
+QJsonArray candidates(const QJsonObject &parameter)
+{
+    if (parameter.contains("jsonExportable"))
+        return {}; // it is not
+    for (const char *const options : {"enabledEnum", "enum"}) {
+        if (parameter.contains(options))
+            return parameter[options].toArray();
+    }
+    const QString kind = parameter["valueKind"].toString();
+    const QJsonValue minimum = kind == "optional_note" ? -1 : parameter["minimum"];
+    const QJsonArray bounds{minimum, parameter["maximum"]};
+    if (kind == "boolean")
+        return {true, false};
+    if (kind == "range")
+        return {
+            QJsonArray{minimum, bounds}
+        };
+    return minimum.isDouble() ? bounds : QJsonArray();
+}
+
+} // namespace
+
+class PresetJsonTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void keepsWholePreset()
+    {
+        const PresetContent preset = fullPreset();
+        const QByteArray text = written(preset);
+        PresetJsonError error;
+        const std::optional<PresetContent> again = read(text, &error);
+        QVERIFY2(again, qPrintable(error.text));
+        QCOMPARE(binary(*again), binary(preset));
+        QCOMPARE(written(*again), text);
+    }
+
+    // Older versions let it follow the clock even where it starts a pipeline.
+    void opensAnOldLfo()
+    {
+        PresetContent preset(MidiPipes::maxSlots, 512);
+        const pipe_id_t id = PipeGraph(preset.store).insertPipe(0, *pipeFromTypeName("CC LFO"));
+        pipe_t pipe = preset.store.pipe(id);
+        pipe_set_param(pipe, 12, 1); // "Sync to BPM"
+        preset.store.setPipe(id, pipe);
+        QVERIFY(read(written(preset)));
+    }
+
+    void writesTheFormOthersRead()
+    {
+        PresetContent preset(MidiPipes::maxSlots, 512);
+        QCOMPARE(written(preset),
+                 json("{'$schema':'https://vornik.example/schemas/zentrix-preset-v1.schema.json',"
+                      "'description':'','rows':[],'version':1}"));
+        PipeGraph graph(preset.store);
+        const pipe_id_t input = graph.insertPipe(0, *pipeFromTypeName("Input"));
+        const pipe_id_t transpose = graph.insertPipe(input, *pipeFromTypeName("Transpose"));
+        preset.store.addMapping(transpose, 74, 5, 2, 1, ParamMapping::Toggle, ParamMapping::NoteOn,
+                                false);
+        preset.portNames[PresetNames].of(PortDir::Input, 5) = "USB B";
+        preset.portNames[PresetNames].of(PortDir::Output, 0) = "SYNTH";
+        QCOMPARE(written(preset),
+                 json("{'$schema':'https://vornik.example/schemas/zentrix-preset-v1.schema.json',"
+                      "'description':'','portNames':{'outputs':{'MIDI A':'SYNTH'}},"
+                      "'rows':[{'pipes':["
+                      "{'parameters':{'bypass':false,'source':'MIDI A'},'type':'Input'},"
+                      "{'mappings':[{'channel':3,'mode':'Toggle','parameter':'semitones',"
+                      "'port':'USB B','range':[0,127],'skipPipelineProcessing':false,'slot':74,"
+                      "'source':'Note On'}],"
+                      "'parameters':{'bypass':false,'semitones':0},'type':'Transpose'}],"
+                      "'rowType':'pipeline'}],'version':1}"));
+    }
+
+    void schemaAllowsAllParameters_data()
+    {
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<bool>("startsChain");
+        for (const PipeKind &kind : pipeKinds()) {
+            if (pipe_is_generator(kind.makeDefault()))
+                QTest::addRow("first %d %s", kind.kind, kind.name) << kind.name << true;
+            if (kind.kind != kind::input)
+                QTest::addRow("later %d %s", kind.kind, kind.name) << kind.name << false;
+        }
+    }
+    void schemaAllowsAllParameters()
+    {
+        QFETCH(QString, name);
+        QFETCH(bool, startsChain);
+        pipe_t pipe = *pipeFromTypeName(name);
+        importPipeParametersJson(pipe, {}, startsChain, detached);
+        QJsonArray pipes;
+        constexpr int mostOptions = 22;
+        for (int step = 0; step < 2 * mostOptions; ++step) {
+            // Everything is tried with all switches on, and with all off.
+            const auto next = [step](const QJsonArray &values) {
+                return values[(values[0].isBool() ? step : step / 2) % values.size()];
+            };
+            for (int pass = 0; pass < 2; ++pass) { // some reset others
+                QJsonArray metadata;
+                QCOMPARE(exportPipeParameterMetadata(pipe, detached, metadata), QString());
+                for (const QJsonValue parameter : std::as_const(metadata)) {
+                    const QJsonArray values = candidates(parameter.toObject());
+                    if (!values.isEmpty())
+                        importPipeParametersJson(pipe,
+                                                 {
+                                                     {parameter["key"].toString(), next(values)}
+                        },
+                                                 startsChain, detached);
+                }
+            }
+            QJsonObject parameters;
+            QCOMPARE(exportPipeParametersJson(pipe, detached, parameters), QString());
+            pipes << QJsonObject{
+                {"type",       getPipeDisplayName(pipe)},
+                {"parameters", parameters              }
+            };
+        }
+        PresetJsonError error;
+        const QJsonObject row{
+            {"rowType", "pipeline"},
+            {"pipes",   pipes     }
+        };
+        const QJsonObject preset{
+            {"version", 1              },
+            {"rows",    QJsonArray{row}}
+        };
+        QVERIFY2(matchesPresetSchema(preset, error), qPrintable(error.text));
+    }
+
+    void refuses_data()
+    {
+        QTest::addColumn<QByteArray>("text");
+        QTest::addColumn<QString>("error"); // its start
+        QTest::addColumn<QString>("code");
+        QTest::addColumn<QString>("path");
+        const auto row = [](const QByteArray &name, const QByteArray &text, const QString &error,
+                            const QString &code = {}, const QString &path = {}) {
+            QTest::newRow(name) << text << error << code << path;
+        };
+        const auto violation = [&row](const QByteArray &name, const QByteArray &text,
+                                      const QString &code, const QString &path) {
+            const QString place = path.isEmpty() ? "#" : path;
+            row(name, text,
+                "Preset JSON failed schema validation at " + place +
+                    " against https://vornik.example/schemas/zentrix-preset-v1.schema.json with "
+                    "keyword " +
+                    code + ": ",
+                code, path);
+        };
+        const QByteArray mapping = "'slot': 1, 'parameter': 'semitones', 'mode': 'Scale', "
+                                   "'source': 'CC', 'port': 'MIDI A', 'range': [0, 127]";
+
+        row("no JSON", "{", "unterminated object");
+        row("no object", "[]", "Preset JSON root must be an object.");
+        violation("no rows", json("{'version': 1}"), "required", "");
+        violation("other version", json("{'version': 2, 'rows': []}"), "const", "/version");
+        violation("unknown member", json("{'version': 1, 'rows': [], 'a/b~': 0}"),
+                  "additionalProperties", "/a~1b~0");
+        violation("unknown row", withRows("{'rowType': 'x'}"), "enum", "/rows/0/rowType");
+        violation("empty pipeline", withPipes(""), "minItems", "/rows/0/pipes");
+        violation("unknown pipe", withPipes("{'type': 'x'}"), "enum", "/rows/0/pipes/0/type");
+        violation("deepest place",
+                  withPipes("{'type': 'Transpose', 'parameters': {'semitones': 200}}"), "maximum",
+                  "/rows/0/pipes/0/parameters/semitones");
+        violation("parameter for another choice",
+                  withPipes("{'type': 'Randomizer', 'parameters': {'CC': 5}}"), "false",
+                  "/rows/0/pipes/0/parameters/CC");
+        violation("beyond 7 bits", withPipes("{'type': 'CC', 'parameters': {'max': 200}}"),
+                  "maximum", "/rows/0/pipes/0/parameters/max");
+        violation("synthesizer of a Clock",
+                  withPipes("{'type': 'Clock', 'product': {'manufacturer': 'a', 'name': 'b'}}"),
+                  "false", "/rows/0/pipes/0/product");
+
+        row("long description",
+            json("{'version': 1, 'rows': [], 'description': '" + QByteArray(1025, 'x') + "'}"),
+            "Description exceeds the UTF-8 byte limit of 1024 bytes (1025 used).");
+        row("unknown port",
+            json("{'version': 1, 'rows': [], 'portNames': {'inputs': "
+                 "{'FROM A': 'x'}}}"),
+            "Unknown canonical port name \"FROM A\".");
+        row("long comments",
+            withRows("{'rowType': 'comment', 'comment': 'x'}, {'rowType': 'comment', 'comment': '" +
+                     QByteArray(1017, 'x') + "'}"),
+            "Imported preset comments exceed the annotation capacity of the current device or "
+            "profile (1025 of 1024 bytes required).",
+            "comment-storage-capacity", "/rows/1/comment");
+        row("comments alone", withRows("{'rowType': 'comment', 'comment': 'x'}"),
+            "Cannot import comment rows without at least one pipeline row.");
+
+        row("no start", withPipes("{'type': 'Output'}"),
+            "Row 1 pipeline must start with an input or generator pipe.", "invalid-pipe-position",
+            "/rows/0/pipes/0/type");
+        row("second start", withPipes("{'type': 'Input'}, {'type': 'Input'}"),
+            "Pipe \"Input\" cannot occupy column 2 in row 1.", "invalid-pipe-position",
+            "/rows/0/pipes/1/type");
+        row("early end", withPipes("{'type': 'Input'}, {'type': 'Output'}, {'type': 'Transpose'}"),
+            "Pipe \"Output\" cannot occupy column 2 in row 1.", "invalid-pipe-position",
+            "/rows/0/pipes/1/type");
+        row("parameter", withPipes("{'type': 'Input', 'parameters': {'source': 'source'}}"),
+            "Row 1, pipe 1: Unknown port name \"source\" for parameter \"Source\".",
+            "active-parameter-constraint", "/rows/0/pipes/0/parameters/source");
+        row("blank synthesizer",
+            withPipes("{'type': 'CC', 'product': {'manufacturer': ' ', 'name': 'b'}}"),
+            "Row 1 pipe 1: invalid product identity.");
+        row("too many pipes",
+            withPipes("{'type': 'Input'}" +
+                      QByteArray(", {'type': 'Sustain'}").repeated(MidiPipes::maxSlots - 1)),
+            "Failed to rebuild pipeline during JSON import.");
+
+        row("mapping with a number", withMapping("{" + mapping + ", 'mappingId': 1}"),
+            "Row 1 pipe 2 mapping contains unsupported key \"mappingId\".");
+        row("mapping of nothing", withMapping("{'parameter': 'x'}"),
+            "Unknown mapped parameter \"x\" in row 1.");
+        const std::pair<QByteArray, const char *> members[] = {
+            {"'mode': 'Scale'",   "Unknown mapping mode for parameter \"semitones\"."             },
+            {"'source': 'CC'",    "Unknown mapping source for parameter \"semitones\"."           },
+            {"'port': 'MIDI A'",  "Unknown mapping port for parameter \"semitones\"."             },
+            {"'range': [0, 127]", "Mapping range for parameter \"semitones\" must be [low, high]."},
+            {"'slot': 1",         "Mapping slot for parameter \"semitones\" is out of range."     },
+        };
+        for (const auto &[member, error] : members)
+            row("mapping without " + member,
+                withMapping("{" + QByteArray(mapping).replace(member, "'channel': 1") + "}"),
+                error);
+        QByteArray mappings;
+        for (int i = 0; i < 512; ++i)
+            mappings +=
+                (i ? ", {" : "{") +
+                QByteArray(mapping).replace("1,", QByteArray::number(i % 128) + ", 'channel': " +
+                                                      QByteArray::number(i / 128 + 1) + ",") +
+                "}";
+        row("too many mappings", withMapping(mappings),
+            "Failed to restore mapping for imported preset.");
+        row("mapping twice", withMapping("{" + mapping + "}, {" + mapping + "}"),
+            "Mapping slot 1 is assigned more than once to the same parameter on the same pipe.");
+    }
+    void refuses()
+    {
+        QFETCH(QByteArray, text);
+        QFETCH(QString, error);
+        PresetJsonError problem;
+        QVERIFY(!read(text, &problem));
+        QCOMPARE(problem.text.left(error.size()), error);
+        QTEST(problem.details["code"].toString(), "code");
+        QTEST(problem.details["path"].toString(), "path");
+        const QString message = problem.details["message"].toString();
+        QVERIFY(problem.text.endsWith(message, Qt::CaseInsensitive));
+    }
+
+    void tellsTheParametersThatDoNotFit()
+    {
+        PresetJsonError error;
+        QVERIFY(!read(withPipes("{'type': 'Input', 'parameters': {'source': 'x'}}"), &error));
+        const QJsonObject expected{
+            {"bypass", false},
+            {"source", "x"  }
+        };
+        QCOMPARE(error.details["controllers"].toObject(), expected);
+    }
+
+    void findsPortsAsTheUserCallsThem()
+    {
+        class : public BasePipeNameProvider
+        {
+            QString portName(int *origin, PortDir direction, port_t port, int mode) const override
+            {
+                if (port != 9 || direction != PortDir::Input)
+                    return BasePipeNameProvider::portName(origin, direction, port, mode);
+                if (origin)
+                    *origin = Preset;
+                return "LEAD";
+            }
+        } given;
+        const QString name = portDisplayName(given, 9, PortDir::Input);
+        const std::optional<PresetContent> preset =
+            read(withMapping("{'slot': 1, 'parameter': 'semitones', 'mode': 'Scale', 'source': "
+                             "'CC', 'range': [100, 10], 'port': '" +
+                             name.toUtf8() + "'}"),
+                 nullptr, DetachedPipeContext(given));
+        QVERIFY(preset);
+        const ParamMapping mapping = preset->store.mappingsOfPipe(2).at(0).mapping;
+        QCOMPARE(int(mapping.portAndChannel), 9 << 4);
+        QCOMPARE(int(mapping.low), 100);
+        QCOMPARE(int(mapping.high), 10);
+    }
+
+    void namesSynthesizers()
+    {
+        const Catalog catalog;
+        const DetachedPipeContext context(names, nullptr, &catalog);
+        PresetContent preset(MidiPipes::maxSlots, 512);
+        PipeGraph graph(preset.store);
+        for (const int id : {0, 7, 8}) {
+            pipe_t pipe = make_cc_pipe(false);
+            cc_set_catalog_id(pipe, id);
+            graph.insertPipe(0, pipe);
+        }
+        QStringList warnings;
+        QByteArray text = written(preset, context, &warnings);
+        QCOMPARE(text.count("\"product\":{\"manufacturer\":\"Vornik\",\"name\":\"Bass\"}"), 1);
+        QCOMPARE(warnings, {"Row 3 pipe 1: product association could not be resolved; exported as "
+                            "custom. Half a catalog."});
+
+        const std::optional<PresetContent> again = read(text, nullptr, context, &warnings);
+        QVERIFY(again);
+        QCOMPARE(cc_get_catalog_id(again->store.pipe(2)), 7);
+        QCOMPARE(warnings, QStringList());
+        const std::optional<PresetContent> unknown =
+            read(text.replace("Bass", "%1"), nullptr, context, &warnings);
+        QVERIFY(unknown);
+        QCOMPARE(cc_get_catalog_id(unknown->store.pipe(2)), 0);
+        QCOMPARE(warnings, {"Row 2 pipe 1: unknown or ambiguous product Vornik / %1; imported as "
+                            "custom. Half a catalog."});
+    }
+
+    // Damaged text is refused with a reason, or it is a sound preset after all.
+    void survivesDamage()
+    {
+        const QByteArray text = written(*read(smallPreset));
+        std::mt19937 random;
+        const auto below = [&random](int end) { return static_cast<int>(random() % end); };
+        for (int i = 0; i < 1000; ++i) {
+            QByteArray damaged = text;
+            const int from = below(text.size()), to = below(text.size());
+            if (i % 2)
+                damaged.replace(from, below(3), text.mid(to, below(3)));
+            else
+                damaged[from] = static_cast<char>(below(256));
+            PresetJsonError error;
+            const std::optional<PresetContent> preset = read(damaged, &error);
+            QCOMPARE(error.text.isEmpty(), preset.has_value());
+            if (preset) {
+                QBuffer file;
+                file.open(QBuffer::ReadWrite);
+                writePreset(file, *preset);
+                file.seek(0);
+                QVERIFY(readPreset(file));
+            }
+        }
+    }
+};
+
+QTEST_GUILESS_MAIN(PresetJsonTest)
+#include "preset_json_test.moc"
