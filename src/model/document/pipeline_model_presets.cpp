@@ -1,10 +1,17 @@
 #include "model/document/pipeline_model.h"
 
 #include "model/document/document_services.h"
+#include "model/document/undo_commands.h"
+#include "model/files/preset_json_equivalence.h"
+#include "model/files/preset_json_export.h"
+#include "model/files/preset_json_import.h"
+#include "model/files/preset_stream.h"
 
+#include <QBuffer>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QJsonDocument>
 
 namespace {
 
@@ -19,6 +26,20 @@ PortNames mergedNames(const PortNames &present, const PortNames &added)
         }
     }
     return names;
+}
+
+QByteArray toBytes(const HeapPipes &store)
+{
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    writePresetStore(stream, store);
+    return bytes;
+}
+
+bool isSamePreset(const PresetContent &preset, const PresetContent &other)
+{
+    return preset.description == other.description && preset.portNames == other.portNames &&
+           preset.comments == other.comments && toBytes(preset.store) == toBytes(other.store);
 }
 
 } // namespace
@@ -89,6 +110,65 @@ InsertResult PipelineModel::insertPresetFromFile(IModelDataProvider &provider, i
         return InsertResult::NothingLoaded;
     }
     return insertPresetFrom(provider, QFileInfo(name).completeBaseName(), row, file);
+}
+
+bool PipelineModel::replacePresetWithJson(QIODevice &json, const IPipeNameProvider &names,
+                                          const ILiveDeviceInfo *device, QString *error,
+                                          QStringList *warnings)
+{
+    PresetJsonError problem;
+    std::optional<PresetContent> preset =
+        readPresetJson(json, DetachedPipeContext(names, device, getParameterCatalog()),
+                       {.pipes = pipeCapacity(),
+                        .mappings = m_store.MidiMappings::capacity(),
+                        .commentBytes = getAnnotationCapacity()},
+                       &problem, warnings);
+    if (!preset) {
+        if (error)
+            *error = problem.text;
+        return false;
+    }
+    preset->portNames[DeviceNames] = m_portNames[DeviceNames];
+    if (isSamePreset(*preset, content()))
+        return true;
+    beginUndoStep();
+    m_undoStack.push(new ReplacePresetCommand(*this, *preset));
+    endUndoStep();
+    return true;
+}
+
+bool PipelineModel::replacePresetCheckingEquivalence(QIODevice &json,
+                                                     const IPipeNameProvider &names,
+                                                     const ILiveDeviceInfo *device,
+                                                     bool &equivalent, QString *error)
+{
+    equivalent = false;
+    const auto refuse = [error](const QString &problem) {
+        if (error)
+            *error = problem;
+        return false;
+    };
+    QJsonObject present;
+    const QString problem = exportPresetJson(
+        content(), DetachedPipeContext(names, device, getParameterCatalog()), present);
+    if (!problem.isEmpty())
+        return refuse(problem);
+
+    QByteArray text = json.readAll();
+    QJsonParseError parseError;
+    const QJsonDocument incoming = QJsonDocument::fromJson(text, &parseError);
+    if (parseError.error != QJsonParseError::NoError)
+        return refuse(QStringLiteral("Failed to parse preset JSON for equivalence check: %1")
+                          .arg(parseError.errorString()));
+    if (!incoming.isObject())
+        return refuse("Preset JSON for equivalence check must be an object.");
+
+    equivalent = areEquivalentPresets(present, incoming.object());
+    if (!equivalent)
+        return true;
+    QBuffer buffer(&text);
+    buffer.open(QBuffer::ReadOnly);
+    return replacePresetWithJson(buffer, names, device, error);
 }
 
 PresetContent PipelineModel::content() const

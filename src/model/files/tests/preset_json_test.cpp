@@ -1,6 +1,8 @@
 #include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_graph.h"
 #include "engine/pipe_kind.h"
+#include "model/document/pipeline_model.h"
+#include "model/dummy_sync.h"
 #include "model/files/preset_json_export.h"
 #include "model/files/preset_json_import.h"
 #include "model/files/preset_stream.h"
@@ -463,6 +465,83 @@ private slots:
                 QVERIFY(readPreset(file));
             }
         }
+    }
+
+    void replacesInOneStep()
+    {
+        QUndoStack undoStack;
+        DummySync sync;
+        PipelineModel document(fullPreset(), undoStack, sync);
+        PortNames deviceNames;
+        deviceNames.of(PortDir::Input, 0) = "KEYS";
+        document.setPortNames(DeviceNames, deviceNames, false);
+        const QByteArray before = binary(document.content());
+        const auto replace = [&document](QByteArray text, QString *error = nullptr) {
+            QBuffer buffer(&text);
+            buffer.open(QBuffer::ReadOnly);
+            return document.replacePresetWithJson(buffer, names, nullptr, error);
+        };
+
+        QVERIFY(replace(written(document.content())));
+        QCOMPARE(undoStack.count(), 0);
+        QString error;
+        QVERIFY(!replace(withPipes("{'type': 'Output'}"), &error));
+        QCOMPARE(error, "Row 1 pipeline must start with an input or generator pipe.");
+        QCOMPARE(undoStack.count(), 0);
+        QCOMPARE(binary(document.content()), before);
+
+        QVERIFY(replace(withPipes("{'type': 'Input'}, {'type': 'Sustain'}")));
+        QCOMPARE(undoStack.count(), 1);
+        QCOMPARE(document.table().getRowCount(), 1);
+        const QByteArray after = binary(document.content());
+        undoStack.undo();
+        QCOMPARE(binary(document.content()), before);
+        undoStack.redo();
+        QCOMPARE(binary(document.content()), after);
+        QCOMPARE(document.getPortNames(DeviceNames), deviceNames);
+    }
+
+    void replacesOnlyEquivalentPresets_data()
+    {
+        QTest::addColumn<QByteArray>("old");
+        QTest::addColumn<QByteArray>("changed");
+        QTest::addColumn<bool>("equivalent");
+        QTest::newRow("same") << QByteArray("rows") << QByteArray("rows") << true;
+        QTest::newRow("name and version")
+            << json("'version':1") << json("'version':1.0,'name':'x','usbFilters':[0]") << true;
+        QTest::newRow("no description") << json("'description':'',") << QByteArray() << true;
+        QTest::newRow("no port names") << json("'rows'") << json("'portNames':{},'rows'") << true;
+        QTest::newRow("mapped value") << json("'semitones':0") << json("'semitones':7") << true;
+        QTest::newRow("other value") << json("'bypass':false") << json("'bypass':true") << false;
+        QTest::newRow("other comment") << json("'below'") << json("'Below'") << false;
+        QTest::newRow("port name")
+            << json("'rows'") << json("'portNames':{'inputs':{'MIDI A':'KEYS'}},'rows'") << false;
+    }
+    void replacesOnlyEquivalentPresets()
+    {
+        QFETCH(QByteArray, old);
+        QFETCH(QByteArray, changed);
+        QFETCH(bool, equivalent);
+        QUndoStack undoStack;
+        DummySync sync;
+        const std::optional<PresetContent> preset = read(smallPreset);
+        PipelineModel document(*preset, undoStack, sync);
+        const QByteArray text = written(*preset),
+                         changedText = QByteArray(text).replace(old, changed);
+        const auto replace = [&document](QByteArray json, bool &isEquivalent, QString *error) {
+            QBuffer buffer(&json);
+            buffer.open(QBuffer::ReadOnly);
+            return document.replacePresetCheckingEquivalence(buffer, names, nullptr, isEquivalent,
+                                                             error);
+        };
+
+        bool isEquivalent = !equivalent;
+        QString error;
+        QVERIFY2(replace(changedText, isEquivalent, &error), qPrintable(error));
+        QCOMPARE(isEquivalent, equivalent);
+        QCOMPARE(written(document.content()), written(equivalent ? *read(changedText) : *preset));
+        QVERIFY(!replace("[]", isEquivalent, &error));
+        QCOMPARE(error, "Preset JSON for equivalence check must be an object.");
     }
 };
 
