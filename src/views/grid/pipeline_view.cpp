@@ -186,8 +186,8 @@ void PipelineView::setSelection(const QRect &rect, QItemSelectionModel::Selectio
     const QModelIndex first = nearestCell(rect.topLeft()), last = nearestCell(rect.bottomRight());
     const int firstColumn = isPipeline(first.row()) ? first.column() : last.column();
     const int lastColumn = isPipeline(last.row()) ? last.column() : first.column();
-    const auto [left, right] = std::minmax(firstColumn, lastColumn);
-    const auto [top, bottom] = std::minmax(first.row(), last.row());
+    const auto [left, right] = std::minmax({firstColumn, lastColumn});
+    const auto [top, bottom] = std::minmax({first.row(), last.row()});
     QItemSelection selection;
     for (int row = top; row <= bottom; ++row) {
         const QModelIndex comment = m_document->index(row, 0);
