@@ -2,15 +2,50 @@
 
 #include <QStyledItemDelegate>
 
-class QAbstractItemView;
+class PipeModel;
+class QTreeView;
+struct ParamButton;
 
 // Edits and paints the cells of the properties table, whose model is a PipeModel. While an editor
 // is open, each change goes to the model as a preview; closing it makes one final edit, and Escape
-// puts the first value back.
+// takes the previews back. Cells with buttons and check boxes work by mouse and by keys.
 class ParamDelegate : public QStyledItemDelegate
 {
     Q_OBJECT
 
 public:
-    explicit ParamDelegate(QAbstractItemView *view);
+    explicit ParamDelegate(QTreeView *view);
+
+    void paint(QPainter *painter, const QStyleOptionViewItem &option,
+               const QModelIndex &index) const override;
+    QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override;
+    bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,
+                   const QModelIndex &index) override;
+
+    QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &option,
+                          const QModelIndex &index) const override;
+    void setEditorData(QWidget *editor, const QModelIndex &index) const override;
+    void setModelData(QWidget *editor, QAbstractItemModel *model,
+                      const QModelIndex &index) const override;
+
+    bool editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
+                     const QModelIndex &index) override;
+    bool eventFilter(QObject *object, QEvent *event) override;
+
+private:
+    QTreeView &view() const;
+    PipeModel &model() const;
+    void commitAs(int role, QWidget *editor);
+
+    void edit(const QModelIndex &index);
+    void press(const QModelIndex &index, const QPoint &position);
+    void release(const QPoint &position);
+    void click(const QModelIndex &index, const ParamButton &button);
+
+    bool pressKey(const QKeyEvent &key);
+    bool moveAcross(int step);
+    void useCurrentCell();
+    bool clickButtonNamed(const QString &key);
+
+    int m_commitRole = Qt::EditRole; // what the commit under way is to the model
 };

@@ -1,0 +1,258 @@
+#include "views/properties/param_delegate.h"
+
+#include "base/editor_window.h"
+#include "views/properties/param_buttons.h"
+#include "views/properties/param_editors.h"
+#include "views/properties/parameter_choice.h"
+#include "views/properties/pipe_model.h"
+
+#include <QComboBox>
+#include <QHelpEvent>
+#include <QToolTip>
+#include <QTreeView>
+
+using namespace property;
+
+namespace {
+
+// What an editor started from
+constexpr char originalValue[] = "originalValue", originalPipe[] = "originalPipe";
+
+} // namespace
+
+ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view)
+{
+    view->installEventFilter(this);
+    view->viewport()->installEventFilter(this);
+    view->viewport()->setMouseTracking(true);
+    connect(view, &QAbstractItemView::clicked, this, &ParamDelegate::edit);
+    // Before the view closes the editor
+    connect(this, &ParamDelegate::closeEditor, this, [this](QWidget *editor, EndEditHint hint) {
+        if (hint == RevertModelCache)
+            commitAs(RevertEditRole, editor);
+    });
+}
+
+QTreeView &ParamDelegate::view() const { return *static_cast<QTreeView *>(parent()); }
+
+PipeModel &ParamDelegate::model() const { return *static_cast<PipeModel *>(view().model()); }
+
+QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &,
+                                     const QModelIndex &index) const
+{
+    QWidget *const editor = createParamEditor(model(), index, parent);
+    if (!editor)
+        return nullptr;
+    editor->setProperty(originalValue, index.data(Qt::EditRole));
+    editor->setProperty(originalPipe, index.data(PipeRecordRole));
+    model().setOpenEditor(editor);
+
+    auto *const self = const_cast<ParamDelegate *>(this); // signals come later, and are not const
+    if (!(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview)) {
+        connectParamEditor(*editor, [=] { self->commitAs(PreviewEditRole, editor); });
+    } else if (const auto *const choice = qobject_cast<QComboBox *>(editor)) {
+        connect(choice, qOverload<int>(&QComboBox::activated), self, [=] {
+            emit self->commitData(editor);
+            emit self->closeEditor(editor);
+        });
+    }
+    return editor;
+}
+
+void ParamDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const
+{
+    if (!updateParamEditor(*editor, index))
+        emit const_cast<ParamDelegate *>(this)->closeEditor(editor);
+}
+
+void ParamDelegate::commitAs(int role, QWidget *editor)
+{
+    m_commitRole = role;
+    emit commitData(editor);
+    m_commitRole = Qt::EditRole;
+}
+
+void ParamDelegate::setModelData(QWidget *editor, QAbstractItemModel *model,
+                                 const QModelIndex &index) const
+{
+    const QVariant value =
+        m_commitRole == RevertEditRole ? editor->property(originalValue) : editedValue(*editor);
+    if (!value.isValid())
+        return;
+    if (m_commitRole != PreviewEditRole)
+        model->setData(index, editor->property(originalPipe), PipeRecordRole);
+    model->setData(index, value, m_commitRole);
+}
+
+void ParamDelegate::edit(const QModelIndex &index)
+{
+    constexpr Qt::ItemFlags editable = Qt::ItemIsEnabled | Qt::ItemIsEditable;
+    if (!isClickCell(index) && (index.flags() & editable) == editable)
+        view().edit(index);
+}
+
+bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
+{
+    if (object == &view())
+        return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
+    if (object == view().viewport()) {
+        // The view itself tells only of releases over the pressed cell.
+        if (event->type() == QEvent::MouseButtonRelease)
+            release(static_cast<QMouseEvent *>(event)->pos());
+        return false;
+    }
+    if (event->type() == QEvent::FocusOut && isPickerOpen(*object))
+        return false;
+    return QStyledItemDelegate::eventFilter(object, event);
+}
+
+void ParamDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option,
+                          const QModelIndex &index) const
+{
+    if (isClickCell(index))
+        paintClickCell(*painter, option, index);
+    else
+        QStyledItemDelegate::paint(painter, option, index);
+}
+
+QSize ParamDelegate::sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const
+{
+    QSize size = QStyledItemDelegate::sizeHint(option, index);
+    size.setHeight(option.fontMetrics.height() * 4 / 3); // room for editors and buttons
+    if (index.column() == MapColumn) {
+        for (const ParamButton &button : paramButtons(index, {0, 0, QWIDGETSIZE_MAX, 1}, view()))
+            size.setWidth(button.place.right() + 1);
+    }
+    return size;
+}
+
+bool ParamDelegate::helpEvent(QHelpEvent *event, QAbstractItemView *view,
+                              const QStyleOptionViewItem &option, const QModelIndex &index)
+{
+    const auto button = paramButtonAt(event->pos(), index, *view);
+    if (event->type() != QEvent::ToolTip || !button || button->operation == NoMappingOp)
+        return QStyledItemDelegate::helpEvent(event, view, option, index);
+    const bool isSecond = button->operation == AddMapping || button->operation == EditMapping;
+    if (showTooltipsEnabled())
+        QToolTip::showText(event->globalPos(), model().mappingButtonToolTip(index, isSecond), view);
+    return true;
+}
+
+bool ParamDelegate::editorEvent(QEvent *event, QAbstractItemModel *, const QStyleOptionViewItem &,
+                                const QModelIndex &index)
+{
+    if (!isClickCell(index) || !(index.flags() & Qt::ItemIsEnabled))
+        return false;
+    const bool isDoubleClick = event->type() == QEvent::MouseButtonDblClick;
+    if (isDoubleClick || event->type() == QEvent::MouseButtonPress) {
+        const auto &mouse = *static_cast<QMouseEvent *>(event);
+        if (mouse.button() == Qt::LeftButton)
+            press(index, mouse.pos());
+        return isDoubleClick; // else it would open the row; after a press the view selects it
+    }
+    // Has the cell painted again: another of its buttons may be under the mouse.
+    return event->type() == QEvent::MouseMove;
+}
+
+void ParamDelegate::press(const QModelIndex &index, const QPoint &position)
+{
+    if (const auto flag = editedAs<BoolValue>(index.data())) {
+        model().setData(index, !flag->value);
+    } else if (paramButtonAt(position, index, view())) {
+        model().setPressedIndex(index);
+        if (index.column() == ValueColumn)
+            model().setData(index, true);
+    }
+}
+
+void ParamDelegate::release(const QPoint &position)
+{
+    const QModelIndex pressed = model().pressedIndex();
+    if (!pressed.isValid())
+        return;
+    model().setPressedIndex({});
+    if (pressed.column() == ValueColumn)
+        model().setData(pressed, false);
+    else if (const auto button = paramButtonAt(position, pressed, view()))
+        click(pressed, *button);
+}
+
+void ParamDelegate::click(const QModelIndex &index, const ParamButton &button)
+{
+    if (!button.isEnabled)
+        return;
+    if (button.operation == NoMappingOp)
+        chooseParameter(model(), &view());
+    else if (button.operation == RemoveMapping)
+        model().unmapRow(index);
+    else if (button.operation == LearnMapping && model().mappingIndex().isValid())
+        model().stopMapping();
+    else
+        model().startMapping(index, button.operation);
+}
+
+bool ParamDelegate::pressKey(const QKeyEvent &key)
+{
+    if (!view().hasFocus())
+        return false;
+    switch (key.key()) {
+    case Qt::Key_Left:
+        return moveAcross(-1);
+    case Qt::Key_Right:
+        return moveAcross(1);
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+    case Qt::Key_Space:
+        if (!key.isAutoRepeat())
+            useCurrentCell();
+        return true;
+    default:
+        return !key.isAutoRepeat() && clickButtonNamed(key.text());
+    }
+}
+
+// To the next cell of the row. Views that select whole rows do not go there by themselves.
+bool ParamDelegate::moveAcross(int step)
+{
+    const QModelIndex present = view().currentIndex();
+    if (step > 0 && present.column() == NameColumn && model().hasChildren(present) &&
+        !view().isExpanded(present))
+        return false; // opens the row first
+    QModelIndex next = present.siblingAtColumn(present.column() + step);
+    while (next.isValid() && !(next.flags() & Qt::ItemIsEnabled))
+        next = next.siblingAtColumn(next.column() + step);
+    if (next.isValid())
+        view().setCurrentIndex(next);
+    return next.isValid();
+}
+
+void ParamDelegate::useCurrentCell()
+{
+    QModelIndex index = view().currentIndex();
+    if (index.column() == NameColumn)
+        index = index.siblingAtColumn(ValueColumn);
+    if (!isClickCell(index)) {
+        edit(index);
+    } else if (index.flags() & Qt::ItemIsEnabled) {
+        const QRect cell = view().visualRect(index);
+        const std::vector<ParamButton> buttons = paramButtons(index, cell, view());
+        const QPoint place = (buttons.empty() ? cell : buttons.back().place).center();
+        press(index, place);
+        release(place);
+    }
+}
+
+// In the map column, the letters on the buttons are keys.
+bool ParamDelegate::clickButtonNamed(const QString &key)
+{
+    const QModelIndex index = view().currentIndex();
+    if (index.column() != MapColumn || key.isEmpty())
+        return false;
+    for (const ParamButton &button : paramButtons(index, view().visualRect(index), view())) {
+        if (button.operation != NoMappingOp && button.text.startsWith(key, Qt::CaseInsensitive)) {
+            click(index, button);
+            return true;
+        }
+    }
+    return false;
+}

@@ -1,0 +1,246 @@
+#include "views/properties/param_editors.h"
+
+#include "model/document/pipeline_model.h"
+#include "model/pipes/port_names.h"
+#include "model/pipes/range_validator.h"
+#include "model/pipes/value_texts.h"
+#include "views/properties/enum_spin_box.h"
+#include "views/properties/note_spin_box.h"
+#include "views/properties/parameter_choice.h"
+#include "views/properties/pipe_model.h"
+
+#include <QComboBox>
+#include <QStandardItemModel>
+#include <QTimer>
+#include <QToolTip>
+
+namespace {
+
+constexpr char pickerOpenProperty[] = "ccPickerOpen";
+
+void pickController(QSpinBox &box, PipelineModel *document)
+{
+    const QPointer<QSpinBox> editor = &box; // may be gone afterwards
+    editor->setProperty(pickerOpenProperty, true);
+    const int number = pickControllerNumber(document, editor);
+    if (!editor)
+        return;
+    editor->setProperty(pickerOpenProperty, false);
+    if (number < 0)
+        return;
+    editor->setValue(number);
+    editor->setFocus();
+    editor->selectAll();
+}
+
+QSpinBox *controllerBox(const PipeModel &model, QWidget *parent)
+{
+    auto *const box = new CCPickerSpinBoxBase<QSpinBox>(parent);
+    QObject::connect(&box->pickerButton(), &QToolButton::clicked, &model,
+                     [box, &model] { pickController(*box, model.document()); });
+    return box;
+}
+
+QWidget *integerEditor(const IntegerValue &number, const PipeModel &model, const QModelIndex &index,
+                       QWidget *parent)
+{
+    const auto names = index.data(property::ValueEnumRole).value<EnumDefinitionPtr>();
+    QSpinBox *const box = index.data(property::ControllerNumberRole).toBool()
+                              ? controllerBox(model, parent)
+                          : names ? new EnumSpinBox(parent, names)
+                                  : new QSpinBox(parent);
+    box->setRange(number.minimum, number.maximum);
+    box->setValue(number.value);
+    return box;
+}
+
+QWidget *realEditor(const RealValue &number, QWidget *parent)
+{
+    auto *const box = new QDoubleSpinBox(parent);
+    box->setDecimals(number.decimals);
+    box->setRange(number.minimum, number.maximum);
+    box->setSingleStep(number.step);
+    box->setValue(number.value);
+    return box;
+}
+
+// With all text selected, as views do it for Qt's own spin boxes.
+QWidget *selected(NoteSpinBox *box)
+{
+    box->selectAll();
+    return box;
+}
+
+// Opens the list as soon as the editor stands in its cell.
+QComboBox *openingBox(QWidget *parent)
+{
+    auto *const box = new QComboBox(parent);
+    QTimer::singleShot(0, box, [box] {
+        if (box->hasFocus())
+            box->showPopup();
+    });
+    return box;
+}
+
+void disableItem(const QComboBox &box, int row)
+{
+    qobject_cast<QStandardItemModel *>(box.model())->item(row)->setEnabled(false);
+}
+
+QWidget *choiceEditor(const ComboValue &choice, QWidget *parent)
+{
+    QComboBox *const box = openingBox(parent);
+    for (int option = 0; option < choice.labels.size(); ++option) {
+        ComboValue chosen = choice;
+        chosen.value = option;
+        box->addItem(choice.labels[option], QVariant::fromValue(chosen));
+        if (choice.disabledOptions.contains(option))
+            disableItem(*box, option);
+    }
+    box->setCurrentIndex(choice.value);
+    return box;
+}
+
+// Offers the ports that close no loop.
+QWidget *portEditor(const PortValue &present, const PipeModel &model, QWidget *parent)
+{
+    const bool isInput = model.record().kind() == kind::input;
+    const PipeGraph &graph = model.document()->table().graph();
+    const PipeGraph::FreePorts isFree =
+        isInput ? graph.loopsForOutput(model.pipeIndex()) : graph.loopsForChain(model.pipeIndex());
+
+    QComboBox *const box = openingBox(parent);
+    for (int port = 0; port < portCount; ++port) {
+        box->addItem(portDisplayName(model.pipeNameProvider(), port,
+                                     isInput ? PortDir::Input : PortDir::Output),
+                     port);
+        if (!isFree[port])
+            disableItem(*box, port);
+    }
+    box->setCurrentIndex(present.port);
+    return box;
+}
+
+QString rangeHint(const RangeValue &limits, const RangeValueValidator &validator,
+                  const QString &text)
+{
+    const std::optional<RangeValue> ranges = validator.parse(text);
+    if (!ranges)
+        return "Ranges limit reached! Place additional range filter pipes to define more ranges.";
+    if (!ranges->items.empty())
+        return {};
+    const QString notes = limits.showNotes ? " You can use also values like 'C2-D#3'." : "";
+    return QString("Ranges should look like '1-3, 5, 9-13' and must be between %1 and %2.%3")
+        .arg(QString::number(limits.minimum), QString::number(limits.maximum), notes);
+}
+
+QWidget *rangeEditor(const RangeValue &ranges, QWidget *parent)
+{
+    auto *const line = new QLineEdit(rangeListText(ranges.items, ranges.showNotes), parent);
+    auto *const validator = new RangeValueValidator(ranges);
+    validator->setParent(line);
+    line->setValidator(validator);
+    QObject::connect(line, &QLineEdit::textEdited, line, [=](const QString &text) {
+        QToolTip::showText(line->mapToGlobal({0, line->height()}),
+                           rangeHint(ranges, *validator, text), line);
+    });
+    return line;
+}
+
+QWidget *createEditor(const PipeModel &model, const QModelIndex &index, QWidget *parent)
+{
+    const QVariant value = index.data(Qt::EditRole);
+    if (const auto number = editedAs<IntegerValue>(value))
+        return integerEditor(*number, model, index, parent);
+    if (const auto number = editedAs<RealValue>(value))
+        return realEditor(*number, parent);
+    if (const auto note = editedAs<NoteValue>(value))
+        return selected(new NoteSpinBox(parent, *note));
+    if (const auto note = editedAs<OptionalNoteValue>(value))
+        return selected(new OptionalNoteSpinBox(parent, *note));
+    if (const auto choice = editedAs<ComboValue>(value))
+        return choiceEditor(*choice, parent);
+    if (const auto port = editedAs<PortValue>(value))
+        return portEditor(*port, model, parent);
+    if (const auto ranges = editedAs<RangeValue>(value))
+        return rangeEditor(*ranges, parent);
+    return nullptr;
+}
+
+QLineEdit *lineEditOf(QWidget &editor)
+{
+    auto *const line = qobject_cast<QLineEdit *>(&editor);
+    return line ? line : editor.findChild<QLineEdit *>();
+}
+
+} // namespace
+
+QWidget *createParamEditor(const PipeModel &model, const QModelIndex &index, QWidget *parent)
+{
+    QWidget *const editor = createEditor(model, index, parent);
+    if (!editor)
+        return nullptr;
+    editor->setAutoFillBackground(true);
+    editor->setProperty("frame", false);
+    if (auto *const line = lineEditOf(*editor)) // where the text of the cell stands
+        line->setTextMargins(2, 0, 0, 0);
+    editor->setMinimumWidth(editor->minimumSizeHint().width()); // wider than a narrow cell
+    return editor;
+}
+
+void connectParamEditor(QWidget &editor, const std::function<void()> &changed)
+{
+    if (const auto *const number = qobject_cast<QSpinBox *>(&editor))
+        QObject::connect(number, qOverload<int>(&QSpinBox::valueChanged), &editor, changed);
+    else if (const auto *const real = qobject_cast<QDoubleSpinBox *>(&editor))
+        QObject::connect(real, qOverload<double>(&QDoubleSpinBox::valueChanged), &editor, changed);
+    else if (const auto *const note = qobject_cast<NoteSpinBox *>(&editor))
+        QObject::connect(note, &NoteSpinBox::valueChanged, &editor, changed);
+    else if (const auto *const choice = qobject_cast<QComboBox *>(&editor))
+        QObject::connect(choice, qOverload<int>(&QComboBox::currentIndexChanged), &editor, changed);
+}
+
+QVariant editedValue(QWidget &editor)
+{
+    if (auto *const box = dynamic_cast<EnumSpinBox *>(&editor)) { // takes typed numbers at the end
+        const QSignalBlocker noPreview(box);
+        box->interpretText();
+    }
+    if (const auto *const number = qobject_cast<QSpinBox *>(&editor))
+        return QVariant::fromValue(
+            IntegerValue(number->value(), number->minimum(), number->maximum()));
+    if (const auto *const real = qobject_cast<QDoubleSpinBox *>(&editor))
+        return QVariant::fromValue(
+            RealValue(real->value(), real->minimum(), real->maximum(), 1, 1));
+    if (const auto *const note = qobject_cast<OptionalNoteSpinBox *>(&editor))
+        return QVariant::fromValue(OptionalNoteValue(note->value()));
+    if (const auto *const note = qobject_cast<NoteSpinBox *>(&editor))
+        return QVariant::fromValue(note->value());
+    if (const auto *const choice = qobject_cast<QComboBox *>(&editor))
+        return choice->currentData();
+
+    const auto &line = static_cast<const QLineEdit &>(editor);
+    const auto ranges =
+        static_cast<const RangeValueValidator *>(line.validator())->parse(line.text());
+    return ranges ? QVariant::fromValue(*ranges) : QVariant();
+}
+
+bool updateParamEditor(QWidget &editor, const QModelIndex &index)
+{
+    const QSignalBlocker noPreview(&editor);
+    const QVariant value = index.data(Qt::EditRole);
+    if (auto *const choice = qobject_cast<QComboBox *>(&editor)) {
+        const auto port = editedAs<PortValue>(value);
+        choice->setCurrentIndex(port ? port->port : value.value<ComboValue>().value);
+    }
+    if (auto *const named = dynamic_cast<EnumSpinBox *>(&editor)) {
+        const auto number = value.value<IntegerValue>();
+        if (index.data(property::ValueEnumRole).value<EnumDefinitionPtr>() != named->names() ||
+            number.minimum != named->minimum() || number.maximum != named->maximum())
+            return false;
+        named->setValue(number.value);
+    }
+    return true;
+}
+
+bool isPickerOpen(const QObject &editor) { return editor.property(pickerOpenProperty).toBool(); }

@@ -1,0 +1,355 @@
+#include "views/properties/param_delegate.h"
+
+#include "base/pages.h"
+#include "catalog/parameter_catalog.h"
+#include "engine/pipe_kind.h"
+#include "model/dummy_sync.h"
+#include "model/pipes/kind_table.h"
+#include "model/pipes/port_names.h"
+#include "testing/modal_dialog.h"
+#include "views/properties/param_editors.h"
+#include "views/properties/pipe_model.h"
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QListView>
+#include <QSignalSpy>
+#include <QSpinBox>
+#include <QStandardItemModel>
+#include <QTest>
+#include <QToolButton>
+#include <QToolTip>
+#include <QTreeView>
+
+using namespace property;
+
+class ParamDelegateTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void initTestCase() { registerEditorValueTypes(); }
+    void init();
+
+    void editsWithTheKeyboard_data();
+    void editsWithTheKeyboard();
+    void choosesFromItsList();
+    void offersPortsThatCloseNoLoop();
+    void choiceThatChangesMoreIsFinal();
+    void leavingTheEditorIsFinal();
+    void hintsAtRanges();
+    void takesControllersFromTheBrowser();
+    void namedValueFollowsItsCell();
+    void clicksToggle();
+    void buttonsAreHeldDown();
+    void mapsByMouseAndKeys();
+
+private:
+    void show(const char *kind);
+    QModelIndex cell(ParamIndex param, Column column = ValueColumn) const
+    {
+        return m_model->indexOfParam(param).siblingAtColumn(column);
+    }
+    QPoint placeOf(const QModelIndex &index) const
+    {
+        return m_view->visualRect(index).topLeft() + QPoint(8, 8);
+    }
+    void click(const QModelIndex &index)
+    {
+        QTest::mouseClick(m_view->viewport(), Qt::LeftButton, {}, placeOf(index));
+    }
+    template <typename Editor = QWidget> Editor *open(ParamIndex param)
+    {
+        click(cell(param));
+        return qobject_cast<Editor *>(m_view->indexWidget(cell(param)));
+    }
+    pipe_t pipe() const { return m_document->getPipeById(m_model->pipeIndex()); }
+    int stored(ParamIndex param) const { return static_cast<int>(pipe_get_param(pipe(), param)); }
+
+    DummySync m_sync;
+    BasePipeNameProvider m_names;
+    std::unique_ptr<QUndoStack> m_undo;
+    std::unique_ptr<PipelineModel> m_document;
+    std::unique_ptr<PipeModel> m_model;
+    std::unique_ptr<QTreeView> m_view;
+};
+
+void ParamDelegateTest::init()
+{
+    m_view.reset();
+    m_model = std::make_unique<PipeModel>(m_names);
+    m_document.reset();
+    m_undo = std::make_unique<QUndoStack>();
+    m_document = std::make_unique<PipelineModel>(*m_undo, m_sync);
+    m_view = std::make_unique<QTreeView>();
+    m_view->setModel(m_model.get());
+    m_view->setItemDelegate(new ParamDelegate(m_view.get()));
+    m_view->resize(400, 500);
+    m_view->show();
+    QVERIFY(QTest::qWaitForWindowActive(m_view.get()));
+}
+
+void ParamDelegateTest::show(const char *kind)
+{
+    const pipe_t record = *pipeFromTypeName(kind);
+    QModelIndex place = m_document->addNewPipe({*pipeFromTypeName("Input"), {}, {}}, {}, false);
+    if (record.kind() != kind::input)
+        place = m_document->addNewPipe({record, {}, {}}, m_document->index(0, 1), false);
+    m_undo->clear();
+    m_model->setPipe(m_document->getPipeIdAt(place), m_document.get());
+}
+
+void ParamDelegateTest::editsWithTheKeyboard_data()
+{
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<int>("param");
+    QTest::addColumn<QString>("typed");
+    QTest::addColumn<QString>("shown");
+
+    QTest::newRow("integer") << "Transpose" << 1 << "12"
+                             << "+12";
+    QTest::newRow("real") << "CC LFO" << 3 << "2.5"
+                          << "2.5 Hz";
+    QTest::newRow("note") << "Note Remap" << 1 << "c4"
+                          << "C4";
+    QTest::newRow("optional note") << "Note to Degree" << 3 << "off"
+                                   << "Off";
+    QTest::newRow("controller") << "CC Remap" << 1 << "74"
+                                << "74";
+    QTest::newRow("ranges") << "Note Range Filter" << 2 << "1, C4-D4"
+                            << "C#-1, C4-D4";
+}
+
+void ParamDelegateTest::editsWithTheKeyboard()
+{
+    QFETCH(QString, kind);
+    QFETCH(int, param);
+    QFETCH(QString, typed);
+    show(qPrintable(kind));
+    const pipe_t before = pipe();
+    const QString shownBefore = cell(param).data().toString();
+
+    for (const Qt::Key end : {Qt::Key_Escape, Qt::Key_Return}) {
+        m_view->setCurrentIndex(cell(param, NameColumn));
+        QTest::keyClick(m_view.get(), Qt::Key_Return);
+        QPointer<QWidget> editor = m_view->indexWidget(cell(param));
+        QVERIFY(editor);
+        QTest::keyClicks(editor, typed);
+        QTest::keyClick(editor, end);
+        QTRY_VERIFY(!editor);
+        if (end == Qt::Key_Escape) {
+            QCOMPARE(pipe(), before);
+            QCOMPARE(m_undo->count(), 0);
+        }
+    }
+    QTEST(cell(param).data().toString(), "shown");
+    QCOMPARE(m_undo->count(), 1);
+    m_undo->undo();
+    QCOMPARE(pipe(), before);
+    QCOMPARE(cell(param).data().toString(), shownBefore);
+}
+
+void ParamDelegateTest::choosesFromItsList()
+{
+    constexpr ParamIndex waveform = 6;
+    show("CC LFO");
+    auto *const box = open<QComboBox>(waveform);
+    QVERIFY(box);
+    QTRY_VERIFY(box->view()->isVisible());
+    QTest::keyClick(box->view(), Qt::Key_Down);
+    QTest::keyClick(box->view(), Qt::Key_Return);
+    QCOMPARE(stored(waveform), 3); // a preview
+    QCOMPARE(m_undo->count(), 0);
+    QTest::keyClick(box, Qt::Key_Return);
+    QTRY_COMPARE(m_undo->count(), 1);
+}
+
+void ParamDelegateTest::offersPortsThatCloseNoLoop()
+{
+    show("Input");
+    pipe_t output = *pipeFromTypeName("Output");
+    pipe_set_param(output, 1, 9); // Virtual B
+    m_document->addNewPipe({output, {}, {}}, m_document->index(0, 1), false);
+    const auto *const box = open<QComboBox>(1);
+    const auto isOffered = [box](int port) {
+        return box->model()->index(port, 0).flags().testFlag(Qt::ItemIsEnabled);
+    };
+    QVERIFY(isOffered(0) && isOffered(8));
+    QVERIFY(!isOffered(9));
+}
+
+void ParamDelegateTest::choiceThatChangesMoreIsFinal()
+{
+    constexpr ParamIndex resolution = 16;
+    show("CC");
+    QPointer<QComboBox> box = open<QComboBox>(resolution);
+    QTest::keyClick(box, Qt::Key_Down);
+    QCOMPARE(m_undo->count(), 1);
+    QTRY_VERIFY(!box);
+    QCOMPARE(m_undo->count(), 1);
+}
+
+void ParamDelegateTest::leavingTheEditorIsFinal()
+{
+    show("Delay");
+    QPointer<QWidget> editor = open(3);
+    QTest::keyClick(editor, Qt::Key_Up);
+    QTest::keyClick(editor, Qt::Key_Up);
+    QCOMPARE(stored(3), 6);
+    m_view->setFocus();
+    QTRY_VERIFY(!editor);
+    QCOMPARE(m_undo->count(), 1);
+}
+
+void ParamDelegateTest::hintsAtRanges()
+{
+    show("CC Range Filter");
+    QPointer<QLineEdit> line = open<QLineEdit>(2);
+    QTest::keyClicks(line, "x");
+    QVERIFY(QToolTip::text().startsWith("Ranges should look like '1-3, 5, 9-13'"));
+    line->selectAll();
+    QTest::keyClicks(line, "1,3,5,7,9,11,13,15,17,19");
+    QVERIFY(QToolTip::text().startsWith("Ranges limit reached!"));
+    QTest::keyClick(line, Qt::Key_Return); // is refused, and the text can be mended
+    QTest::keyClick(line, Qt::Key_Backspace);
+    QTest::keyClick(line, Qt::Key_Backspace);
+    QTest::keyClick(line, Qt::Key_Return);
+    QTRY_VERIFY(!line);
+    QCOMPARE(cell(2).data().toString(), QString("1, 3, 5, 7, 9, 11, 13, 15, 17"));
+}
+
+void ParamDelegateTest::takesControllersFromTheBrowser()
+{
+    const ParameterCatalog catalog(shippedFile("ccnrpn.db"));
+    m_document->setParameterCatalog(&catalog);
+    show("CC Remap");
+    QPointer<QSpinBox> box = open<QSpinBox>(1);
+    auto *const button = box->findChild<QToolButton *>("chooseCC");
+
+    answerDialog([](QWidget &browser) { browser.close(); });
+    button->click();
+    QVERIFY(box && box->isVisible());
+    QCOMPARE(stored(1), 0);
+
+    answerDialog([](QWidget &browser) {
+        QVERIFY(QTest::qWaitForWindowActive(&browser));
+        auto *const results = browser.findChild<QListView *>("parameterResults");
+        QVERIFY(QTest::qWaitFor([results] { return results->isEnabled(); }));
+        auto *const search = browser.findChild<QLineEdit *>("parameterSearch");
+        search->setText("cutoff");
+        QTest::keyClick(search, Qt::Key_Return);
+        QTest::keyClick(results, Qt::Key_Return);
+        QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Return); // CC
+    });
+    button->click();
+    QVERIFY(box);
+    QCOMPARE(stored(1), 74);
+    QCOMPARE(m_undo->count(), 0);
+    QTest::keyClick(box, Qt::Key_Return);
+    QTRY_VERIFY(!box);
+    QCOMPARE(m_undo->count(), 1);
+}
+
+// Only a connected device has values with names, so a plain item stands for the cell.
+void ParamDelegateTest::namedValueFollowsItsCell()
+{
+    const auto names = [] {
+        return QVariant::fromValue(EnumDefinitionPtr(new EnumDefinition{
+            {{0, 63, 1, "Off"}, {64, 127, 1, "On"}}
+        }));
+    };
+    QStandardItemModel cells(1, 1);
+    const QModelIndex index = cells.index(0, 0);
+    cells.setData(index, QVariant::fromValue(IntegerValue(12, 0, 127)), Qt::EditRole);
+    cells.setData(index, names(), ValueEnumRole);
+    const std::unique_ptr<QWidget> editor(createParamEditor(*m_model, index, nullptr));
+    auto *const box = qobject_cast<QSpinBox *>(editor.get());
+    QCOMPARE(box->text(), QString("Off (12)"));
+
+    cells.setData(index, QVariant::fromValue(IntegerValue(70, 0, 127)), Qt::EditRole);
+    QVERIFY(updateParamEditor(*box, index));
+    QCOMPARE(box->text(), QString("On (70)"));
+    for (const Qt::Key key : {Qt::Key_End, Qt::Key_Left, Qt::Key_Backspace})
+        QTest::keyClick(box, key);
+    QCOMPARE(box->value(), 70); // until the editing ends
+    QCOMPARE(editedValue(*box).value<IntegerValue>().value, 7);
+
+    cells.setData(index, names(), ValueEnumRole); // of another parameter
+    QVERIFY(!updateParamEditor(*box, index));
+}
+
+void ParamDelegateTest::clicksToggle()
+{
+    constexpr ParamIndex infinite = 6;
+    show("Delay");
+    const int before = stored(infinite);
+    click(cell(infinite));
+    QCOMPARE(stored(infinite), !before);
+    QCOMPARE(m_undo->count(), 1);
+    QTest::keyClick(m_view.get(), Qt::Key_Space);
+    QCOMPARE(stored(infinite), before);
+    QCOMPARE(m_undo->count(), 2);
+    click(cell(infinite)); // the first half of a double click
+    QTest::mouseDClick(m_view->viewport(), Qt::LeftButton, {}, placeOf(cell(infinite)));
+    QCOMPARE(m_undo->count(), 4);
+}
+
+// The name of a port is edited when its button comes up, wherever the mouse is then.
+void ParamDelegateTest::buttonsAreHeldDown()
+{
+    constexpr ParamIndex portName = 2;
+    show("Input");
+    QSignalSpy edited(m_model.get(), &PipeModel::editPortNameRequested);
+    QTest::mousePress(m_view->viewport(), Qt::LeftButton, {}, placeOf(cell(portName)));
+    QCOMPARE(m_model->pressedIndex(), cell(portName));
+    QCOMPARE(edited.count(), 0);
+    QTest::mouseRelease(m_view->viewport(), Qt::LeftButton, {}, {10, 400}); // below all rows
+    QVERIFY(!m_model->pressedIndex().isValid());
+    QCOMPARE(edited.count(), 1);
+
+    m_view->setCurrentIndex(cell(portName));
+    QTest::keyClick(m_view.get(), Qt::Key_Space);
+    QCOMPARE(edited.count(), 2);
+}
+
+void ParamDelegateTest::mapsByMouseAndKeys()
+{
+    constexpr ParamIndex semitones = 1;
+    show("Transpose");
+    MappingOp started = NoMappingOp;
+    connect(
+        m_model.get(), &PipeModel::mappingStarted, this,
+        [&started](pipe_id_t, const QModelIndex &, MappingOp operation) { started = operation; });
+    const auto operation = [&started] { return std::exchange(started, NoMappingOp); };
+    QSignalSpy finished(m_model.get(), &PipeModel::mappingFinished);
+
+    const QModelIndex map = cell(semitones, MapColumn);
+    click(map);
+    QCOMPARE(operation(), NoMappingOp); // only a device can learn
+    m_model->onSyncStatusChanged(DeviceStatus::InStep);
+    click(map);
+    QCOMPARE(operation(), LearnMapping);
+    click(map);
+    QCOMPARE(operation(), NoMappingOp);
+    QCOMPARE(finished.count(), 1);
+
+    m_view->setCurrentIndex(cell(semitones, NameColumn));
+    for (const Qt::Key key : {Qt::Key_Right, Qt::Key_Right, Qt::Key_Plus})
+        QTest::keyClick(m_view.get(), key);
+    QCOMPARE(operation(), AddMapping);
+    m_model->applyLearnedMapping({{}, 0, 7});
+    QCOMPARE(m_model->rowCount(m_model->indexOfParam(semitones)), 1);
+
+    m_view->expandAll();
+    const QModelIndex mapping = m_model->index(0, MapColumn, m_model->indexOfParam(semitones));
+    m_view->setCurrentIndex(mapping);
+    QTest::keyClick(m_view.get(), Qt::Key_Return);
+    QCOMPARE(operation(), EditMapping);
+    m_model->stopMapping();
+    click(mapping);
+    QCOMPARE(operation(), RemoveMapping);
+    QCOMPARE(m_model->rowCount(m_model->indexOfParam(semitones)), 0);
+}
+
+QTEST_MAIN(ParamDelegateTest)
+#include "param_delegate_test.moc"
