@@ -4,7 +4,7 @@
 #include "views/dialogs/port_name_rules.h"
 #include "views/grid/pipe_icon.h"
 
-#include <QDialog>
+#include <QDialogButtonBox>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QPushButton>
@@ -46,23 +46,23 @@ void PortPreview::showPort(int port, const QString &name)
 
 QLayout *layOutEnd(QDialog &dialog, QLabel *status, const char *okName)
 {
-    auto *const ok = new QPushButton(QDialog::tr("OK"));
-    auto *const cancel = new QPushButton(QDialog::tr("Cancel"));
-    ok->setObjectName(okName);
-    ok->setDefault(true);
-    cancel->setObjectName("btnCancel");
     status->setObjectName("lblStatus");
     status->setTextFormat(Qt::PlainText);
     status->setAlignment(Qt::AlignLeft | Qt::AlignTop);
     status->setWordWrap(true);
     status->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+
+    auto *const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    QPushButton *const ok = buttons->button(QDialogButtonBox::Ok);
+    QPushButton *const cancel = buttons->button(QDialogButtonBox::Cancel);
+    ok->setObjectName(okName);
+    cancel->setObjectName("btnCancel");
     QObject::connect(ok, &QPushButton::pressed, &dialog, &QDialog::accept);
     QObject::connect(cancel, &QPushButton::pressed, &dialog, &QDialog::reject);
 
     auto *const end = new QHBoxLayout;
     end->addWidget(status, 1);
-    end->addWidget(ok, 0, Qt::AlignBottom);
-    end->addWidget(cancel, 0, Qt::AlignBottom);
+    end->addWidget(buttons, 0, Qt::AlignBottom);
     return end;
 }
 
