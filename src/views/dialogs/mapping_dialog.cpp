@@ -57,7 +57,8 @@ MappingDialog::MappingDialog(const MidiMappings::param_info_t &mapping, PipeMode
         m_port.addItem(
             portDisplayName(model.pipeNameProvider(), static_cast<port_t>(port), direction));
     }
-    m_type.addItems({"CC", "Note On", "Note On & Note Off"});
+    for (const Option &source : options::mappingSources)
+        m_type.addItem(source.label);
     for (const Option &mode : options::mappingModes)
         m_mode.addItem(mode.label);
     m_channel.setRange(1, 16);

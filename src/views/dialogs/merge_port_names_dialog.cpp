@@ -111,8 +111,7 @@ void MergePortNamesDialog::addRows(PortNameSet set, const std::optional<PortName
     const bool isForDefaults = m_names.sets == PortNameMerge::DefaultNames;
     const bool fillsGaps = set == PresetNames || isForDefaults;
     for (int port = 0; port < namedPortCount; ++port) {
-        // The device has default names for its sockets only.
-        if (isForDefaults && portKind(portOf(port)) == PortKind::Virtual)
+        if (isForDefaults && isVirtual(port))
             continue;
         const Row row{set, port, offer(m_names.present, set, port),
                       offer(m_names.incoming, set, port)};

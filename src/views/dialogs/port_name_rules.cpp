@@ -21,13 +21,12 @@ PortNames shownNames(const PortNameSets &sets)
     return names;
 }
 
-// The device has default names for its sockets only. One of a virtual port becomes the preset's
-// own.
+// A default name of a virtual port becomes the preset's own.
 PortNameSets withoutVirtualDefaults(PortNameSets sets)
 {
     for (int port = 0; port < namedPortCount; ++port) {
         QString &name = nameAt(sets[PresetNames], port);
-        if (portKind(portOf(port)) == PortKind::Virtual && name.isEmpty())
+        if (isVirtual(port) && name.isEmpty())
             name.swap(nameAt(sets[DeviceNames], port));
     }
     return sets;
@@ -80,8 +79,7 @@ PortNameChangeStats portNameChangeStats(const PortNames &before, const PortNames
     std::uint64_t letters = 0, count = 0;
     for (int i = 0; i < namedPortCount; ++i) {
         const QString &name = nameAt(result, i);
-        const bool isVirtual = portKind(portOf(i)) == PortKind::Virtual;
-        PortNameChangeStats::Ports &ports = isVirtual ? stats.virtuals : stats.physical;
+        PortNameChangeStats::Ports &ports = isVirtual(i) ? stats.virtuals : stats.physical;
         if (name == nameAt(before, i))
             ++ports.unchanged;
         else if (name == nameAt(incoming, i))

@@ -13,6 +13,8 @@ constexpr PortDir directionOf(int index)
     return index < portCount ? PortDir::Input : PortDir::Output;
 }
 constexpr port_t portOf(int index) { return static_cast<port_t>(index % portCount); }
+// The device has default names for all but these.
+inline bool isVirtual(int index) { return portKind(portOf(index)) == PortKind::Virtual; }
 
 auto &nameAt(auto &names, int index) { return names.of(directionOf(index), portOf(index)); }
 QString builtInPortName(int index); // "FROM A", "TO H"

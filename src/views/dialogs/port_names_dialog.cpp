@@ -1,11 +1,11 @@
 #include "views/dialogs/port_names_dialog.h"
 
 #include "base/status_label.h"
-#include "base/zoom.h"
 #include "views/dialogs/port_name_widgets.h"
 
 #include <QGridLayout>
 #include <QKeyEvent>
+#include <QRegularExpression>
 #include <QTimer>
 
 #include <algorithm>
@@ -13,9 +13,7 @@
 namespace {
 
 constexpr QColor overrideColor{205, 204, 255};
-constexpr int rowsOfPorts = 8; // the ports of the boxes come first, the virtual ones stand beside
-
-bool isVirtual(int index) { return portKind(portOf(index)) == PortKind::Virtual; }
+constexpr int rowsOfPorts = 8; // the virtual ports stand beside the others
 
 // "MidiA", as in the names of the widgets
 QString portId(int port)
@@ -83,7 +81,6 @@ void PortNamesDialog::layOut()
         hideVirtualPorts();
 }
 
-// The device has default names for its sockets only.
 void PortNamesDialog::hideVirtualPorts()
 {
     const int width = sizeHint().width();
@@ -95,7 +92,7 @@ void PortNamesDialog::hideVirtualPorts()
 
 void PortNamesDialog::addPort(QGridLayout &grid, int port)
 {
-    const int row = 1 + port % rowsOfPorts, column = port < rowsOfPorts ? 1 : 4;
+    const int row = 1 + port % rowsOfPorts, column = isVirtual(port) ? 4 : 1;
     const QString name = defaultPortName(port);
     auto *const label = new QLabel(isVirtual(port) ? name.right(1) : name);
     label->setObjectName("label" + portId(port));
