@@ -3,6 +3,7 @@
 #include <QValidator>
 
 // Texts on the device are limited in bytes of UTF-8, not in characters.
+constexpr int descriptionByteLimit = 1024;
 
 int utf8Length(const QString &text);
 bool fitsInUtf8Bytes(const QString &text, int bytes);

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr int descriptionCapacity = 1024; // bytes of UTF-8
-
 // A pipe in the document. Messages count from 1, paths from 0.
 struct Place {
     int row, column;
@@ -80,10 +78,10 @@ private:
     bool readPreset(const QJsonObject &json)
     {
         preset.description = json["description"].toString();
-        if (!fitsInUtf8Bytes(preset.description, descriptionCapacity))
+        if (!fitsInUtf8Bytes(preset.description, descriptionByteLimit))
             return refuse(
                 QStringLiteral("Description exceeds the UTF-8 byte limit of %1 bytes (%2 used).")
-                    .arg(descriptionCapacity)
+                    .arg(descriptionByteLimit)
                     .arg(utf8Length(preset.description)));
         return readPortNames(json["portNames"]["inputs"].toObject(), PortDir::Input) &&
                readPortNames(json["portNames"]["outputs"].toObject(), PortDir::Output) &&

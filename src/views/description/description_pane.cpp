@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr int byteLimit = 1024;
-
 // The style sheet is made for longer texts, so letters get the program's font and size again.
 QString toPage(const QString &markdown, const QFont &font)
 {
@@ -77,7 +75,7 @@ void DescriptionPane::storeText()
     if (!hasUnstoredText())
         return;
     QString text = m_edit->toPlainText();
-    StringLengthInBytesValidator(byteLimit).fixup(text);
+    StringLengthInBytesValidator(descriptionByteLimit).fixup(text);
     m_document.setDescription(text);
     showDescription(); // what was cut off, too
 }
@@ -109,7 +107,8 @@ void DescriptionPane::setEditing(bool editing)
 
 void DescriptionPane::showLength()
 {
-    m_length->setText(QString("%1 / %2").arg(utf8Length(m_edit->toPlainText())).arg(byteLimit));
+    m_length->setText(
+        QString("%1 / %2").arg(utf8Length(m_edit->toPlainText())).arg(descriptionByteLimit));
 }
 
 bool DescriptionPane::eventFilter(QObject *watched, QEvent *event)
