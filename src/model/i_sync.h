@@ -25,8 +25,15 @@ class ISync
 public:
     // What blockMidiControl reports.
     enum PollResult : quint32 { PresetChanged = 1, DeviceAnswered = 2 };
-    // Bits of the capabilities that the document asks for.
-    enum Capability : quint32 { DevicePortNames = 1, Comments = 8 };
+    // What the connected device can do, as bits.
+    enum Capability : quint32 {
+        DevicePortNames = 0x01,
+        DeviceName = 0x02,
+        UsbOverride = 0x04,
+        Comments = 0x08,
+        WideParamArgument = 0x10, // in requests for live parameters
+        ExtendedProbe = 0x20
+    };
 
     virtual bool hasCapability(quint32 anyOf) const = 0;
     virtual quint32 blockMidiControl() = 0; // and polls once

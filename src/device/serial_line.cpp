@@ -1,0 +1,86 @@
+#include "device/serial_line.h"
+
+#include <libserialport.h>
+
+namespace {
+
+constexpr unsigned longestWait = 5000;
+
+}
+
+std::shared_ptr<sp_port> copyOf(const sp_port *port)
+{
+    sp_port *copy = nullptr;
+    sp_copy_port(port, &copy);
+    return {copy, sp_free_port};
+}
+
+std::shared_ptr<SerialLine> SerialLine::open(const sp_port *port, QByteArray &error)
+{
+    const std::shared_ptr<sp_port> copy = copyOf(port);
+    if (copy && sp_open(copy.get(), SP_MODE_READ_WRITE) == SP_OK) {
+        const auto line = std::make_shared<SerialLine>(copy);
+        if (line->prepare())
+            return line;
+    }
+    char *const message = sp_last_error_message();
+    error = message;
+    sp_free_error_message(message);
+    return {};
+}
+
+SerialLine::~SerialLine() { sp_close(m_port.get()); }
+
+bool SerialLine::prepare()
+{
+    sp_event_set *events = nullptr;
+    if (sp_set_flowcontrol(m_port.get(), SP_FLOWCONTROL_NONE) != SP_OK ||
+        sp_set_baudrate(m_port.get(), 115200) != SP_OK || sp_new_event_set(&events) != SP_OK)
+        return false;
+    m_readable = {events, sp_free_event_set};
+    return sp_add_port_events(events, m_port.get(), SP_EVENT_RX_READY) == SP_OK && resync();
+}
+
+bool SerialLine::write(const QByteArray &bytes)
+{
+    return sp_blocking_write(m_port.get(), bytes.constData(), bytes.size(), longestWait) ==
+           bytes.size();
+}
+
+frame::Received SerialLine::readFrame()
+{
+    if (m_isStale.exchange(false))
+        m_received.clear();
+    std::array<char, 256> bytes;
+    // An unplugged port says here that it has failed.
+    const int waiting = sp_input_waiting(m_port.get());
+    const int count =
+        waiting <= 0 ? waiting : sp_nonblocking_read(m_port.get(), bytes.data(), bytes.size());
+    if (count < 0)
+        return {frame::State::Damaged, {}};
+    m_received.append(bytes.data(), count);
+    return frame::takeFirst(m_received);
+}
+
+bool SerialLine::waitReadable(int milliseconds)
+{
+    return sp_wait(m_readable.get(), milliseconds) == SP_OK;
+}
+
+bool SerialLine::resync()
+{
+    if (sp_flush(m_port.get(), SP_BUF_BOTH) != SP_OK)
+        return false;
+    std::array<char, 1024> bytes;
+    int count = 0;
+    do {
+        count = sp_nonblocking_read(m_port.get(), bytes.data(), bytes.size());
+    } while (count > 0);
+    if (count < 0)
+        return false;
+    // Longer than any frame: the device finds the end of the one that it may be in.
+    write(QByteArray(1024, '\0'));
+    sp_drain(m_port.get());
+    m_isStale = true;
+    return true;
+}

@@ -1,0 +1,143 @@
+#include "device/zentrix_sync.h"
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QScopedValueRollback>
+
+namespace {
+
+constexpr int attempts = 3, noAnswer = -1;
+
+}
+
+ZentrixSync::ZentrixSync()
+{
+    m_pingTimer.setSingleShot(true);
+    m_monitorTimer.setSingleShot(true);
+    connect(&m_pingTimer, &QTimer::timeout, this, &ZentrixSync::ping);
+    connect(&m_monitorTimer, &QTimer::timeout, this, &ZentrixSync::monitor);
+}
+
+ZentrixSync::~ZentrixSync()
+{
+    blockSignals(true); // its owner is half gone
+    disconnectPorts();
+}
+
+bool ZentrixSync::isConnected() const
+{
+    return m_status != Status::Disconnected && m_status != Status::FirmwareUpgrade;
+}
+
+bool ZentrixSync::isSynced() const
+{
+    return m_status == Status::Syncing || m_status == Status::InStep;
+}
+
+void ZentrixSync::setStatus(Status status)
+{
+    m_status = status;
+    m_pingTimer.stop();
+    m_monitorTimer.stop();
+    if (status != Status::Disconnected)
+        m_pingTimer.start(pingInterval);
+    if (isConnected())
+        m_monitorTimer.start(monitorInterval);
+    emit statusChanged(status);
+}
+
+std::optional<BoxCom::Reply> ZentrixSync::transact(const BoxComMessage &request, int milliseconds,
+                                                   bool handlesEvents)
+{
+    if (m_isWaiting)
+        return {};
+    int errorCode = noAnswer;
+    for (int i = 0; i < attempts && isLinkOpen(); ++i) {
+        const auto reply = waitForReply(m_protocol.send(request), milliseconds, handlesEvents);
+        if (reply && reply->opcode == opcodeOfReply(request.opcode)) {
+            m_device.keepReply(*reply);
+            return reply;
+        }
+        errorCode = reply && reply->isError() ? reply->errorCode() : noAnswer;
+        if (!isLinkOpen())
+            break;
+        const CommHandle &output = m_transport.output();
+        output.api->resync(output.port);
+        waitForReply(m_protocol.send(request::sequenceSync()), milliseconds, handlesEvents);
+    }
+    // It may have been closed from within, while events were handled.
+    if (isLinkOpen()) {
+        disconnectPorts();
+        syncError(errorCode);
+    }
+    return {};
+}
+
+std::optional<BoxCom::Reply> ZentrixSync::waitForReply(quint8 sequence, int milliseconds,
+                                                       bool handlesEvents)
+{
+    if (!handlesEvents)
+        return m_protocol.await(sequence, milliseconds);
+    constexpr int longestStandstill = 10;
+    const QScopedValueRollback waiting(m_isWaiting, true);
+    const QDeadlineTimer deadline(milliseconds);
+    while (sequence != 0 && isLinkOpen() && !deadline.hasExpired()) {
+        const auto left = static_cast<int>(deadline.remainingTime());
+        if (const auto reply = m_protocol.await(sequence, std::min(left, longestStandstill)))
+            return reply;
+        QCoreApplication::processEvents();
+    }
+    return {};
+}
+
+std::optional<quint32> ZentrixSync::readValue(BoxComValue id, int milliseconds)
+{
+    const auto reply = transact(request::readValue(id), milliseconds);
+    if (!reply)
+        return {};
+    const auto [answeredId, value] = reply->read<BoxComValue, quint32>();
+    return answeredId == id ? std::optional(value) : std::nullopt;
+}
+
+bool ZentrixSync::writeValue(BoxComValue id, quint32 value, int milliseconds)
+{
+    if (!transact(request::writeValue(id, value), milliseconds))
+        return false;
+    m_device.keepValue(id, value);
+    return true;
+}
+
+void ZentrixSync::disconnectPorts()
+{
+    const CommHandle ports[] = {m_transport.input(), m_transport.output()};
+    m_transport.unbind(); // A port that is in use does not close.
+    for (const CommHandle &port : ports) {
+        if (port.isValid())
+            port.api->close(port.port);
+    }
+    m_device = {};
+    resetProbeState();
+    setStatus(Status::Disconnected);
+}
+
+void ZentrixSync::syncError(int code)
+{
+    if (m_flash.isRunning && m_flash.reconnectsLeft > 0)
+        return;
+    cancel();
+    if (m_flash.isRunning)
+        m_flash.errorCode = code;
+    else
+        emit errorOccured(code, m_flash.stage);
+}
+
+void ZentrixSync::ping()
+{
+    const bool isBusy = m_isWaiting || m_transfers > 0;
+    if (isBusy || transact(request::sequenceSync(), 100)) {
+        m_pingTimer.start(pingInterval);
+        return;
+    }
+    disconnectPorts();
+    syncError(noAnswer);
+}

@@ -1,0 +1,195 @@
+#pragma once
+
+#include "device/comm_transport.h"
+#include "device/device_state.h"
+#include "device/probe_stream.h"
+#include "device/zentrix_dump.h"
+#include "model/device_status.h"
+
+#include <QTimer>
+
+#include <set>
+
+// The editor's one link to a Zentrix. It belongs to the GUI thread; an operation returns when the
+// device has answered. A request that fails three times ends the link: the status is Disconnected
+// before `errorOccured` tells why, and all further requests fail at once.
+class ZentrixSync final : public QObject, public ISync
+{
+    Q_OBJECT
+
+public:
+    using Status = DeviceStatus;
+
+    // A flasher also takes firmware that this editor cannot work with.
+    enum class ConnectPurpose { Editor, Flasher };
+
+    struct ConnectResult {
+        enum Code { Connected, Failed, FirmwareIncompatible, HardwareIncompatible };
+
+        Code code = Failed;
+        version_info_t hardware, firmware; // as far as they were read
+        BoxComMode mode = BoxComMode::None;
+    };
+
+    enum class RestartInto : quint8 { Bootloader = 0, NewFirmware = 2 };
+
+    ZentrixSync();
+    ~ZentrixSync() override;
+
+    // The link: zentrix_sync.cpp, zentrix_sync_connect.cpp
+    Status status() const { return m_status; }
+    bool isConnected() const; // to a device that runs its firmware
+    bool isSynced() const override;
+    ConnectPurpose connectPurpose() const { return m_purpose; }
+    const DeviceState &device() const { return m_device; }
+    bool hasCapability(quint32 anyOf) const override { return m_device.capabilities & anyOf; }
+    int currentPreset() const override { return m_device.currentPreset; }
+    quint32 storedPresetMask() const override { return m_device.storedPresetMask; }
+
+    ConnectResult connectPorts(ConnectPurpose purpose, const CommHandle &input,
+                               const CommHandle &output);
+    void disconnectPorts();
+    bool restartDevice(RestartInto program); // ends the link; true: the request was written
+
+    // Settings: zentrix_sync_settings.cpp. Setters send nothing when the device has the value.
+    bool requestValue(BoxComValue id); // into device()
+    void setModified(bool modified);
+    bool setButtonMode(BoxComButtonMode mode);
+    bool setButtonMask(quint8 mask);
+    bool setFlags0(quint8 flags);
+    bool setPresetChangePortAndChannel(quint8 portAndChannel);
+    bool setCustomButtonMessage(const QByteArray &message);
+    bool triggerButton();
+    bool loadDevice(int slot);
+    bool saveDevice(int slot, bool isEmpty);
+    bool saveSettings();
+    quint32 fetchPipeParam(pipe_id_t pipe, ParamIndex param) override;
+
+    // Names and comments: zentrix_sync_names.cpp
+    bool setPortName(PortDir direction, port_t port, const QString &name) override;
+    QString portName(PortDir direction, port_t port) const override;
+    QString devicePortName(PortDir direction, port_t port) const override;
+    PortNames getDevicePortNames() const override;
+    QString presetName(int preset) override; // null: it could not be read
+    bool downloadPresetPortNames(PortNames &names, int preset) override;
+    bool saveDevicePortNames(const PortNames &names) override;
+    // All of them go to the device together; the preset is the one stored last.
+    bool saveExtendedInfo(const QString &presetName, const QString &deviceName, quint32 usbId,
+                          const PortNames &devicePortNames);
+    bool setAnnotations(const Annotations &comments) override;
+    Annotations annotations() const override { return m_device.annotations; }
+    Annotations downloadAnnotations(int preset) override;
+
+    // Microtunings: zentrix_sync_microtunings.cpp
+    bool writeMicrotuning(int slot, const Microtuning &tuning);
+    std::optional<QVector<double>> readMicrotuningScale(int slot);
+    QString readMicrotuningDescription(int slot); // null: it could not be read
+
+    // Whole presets: zentrix_sync_presets.cpp
+    bool upload(const MidiPipes &pipes, const MidiMappings &mappings, int &error);
+    std::shared_ptr<HeapPipes> download(int &error, int preset) override;
+
+    // Edits of the open preset, for its stores to report: zentrix_synchronizer.cpp
+    MidiPipes::IListener &pipesListener();
+    MidiMappings::IParamListener &mappingsListener();
+
+    // The whole memory: zentrix_sync_dump.cpp
+    DeviceSettings deviceSettings() const;
+    quint16 presetFormatVersion() const;
+    ZentrixDump exportDump();
+    int importDump(std::set<int> &failedPresets, std::set<int> &failedMicrotunings,
+                   const ZentrixDump &dump);
+
+    // Polling and MIDI learn: zentrix_sync_monitor.cpp
+    void pauseMonitor();
+    void resumeMonitor(int milliseconds = monitorInterval);
+    quint32 blockMidiControl() override;
+    void unblockMidiControl() override;
+    std::optional<midi_event_t> sniffMidiEvent(); // the next one that the device receives
+
+    // Probes: zentrix_sync_probes.cpp
+    ProbeSlot probeSlot(int slot) const;
+    bool setProbedPipeId(int slot, pipe_id_t pipe);
+    bool setProbeFilter(int slot, const pipe_probe_filter_t &filter);
+
+    // Firmware: zentrix_sync_flash.cpp
+    bool eraseFirmware();
+    bool flashFirmware(const QByteArray &file);
+    int flashStage() const { return m_flash.stage; }
+    int flashErrorCode() const { return m_flash.errorCode; }
+
+public slots:
+    void cancel() { m_isCancelled = true; }
+
+signals:
+    void statusChanged(ZentrixSync::Status status);
+    void progressChanged(int progress);
+    void maximumChanged(int maximum);
+    // -1: no answer; else what the device said, or from 100 on the step of an edit.
+    void errorOccured(int code, int flashStage);
+    void currentPresetChanged(quint8 preset);
+    void pipeChanged(pipe_id_t id, const pipe_t &pipe);
+    void pipelineChanged(port_t port, pipe_id_t id);
+    void probedEvents(const std::vector<ProbeDecoder::event_t> &events);
+    void probedEventsWithMetadata(const ProbeBatchMetadata &metadata,
+                                  const std::vector<ProbeDecoder::event_t> &events);
+
+private:
+    friend class ZentrixSynchronizer;
+    class MonitorPause;
+    class PresetContextResetter;
+    class ScopedAnimateLeds;
+
+    static constexpr int usualWait = 1000, longWait = 4000; // the latter to store, or to start anew
+    static constexpr int pingInterval = 1000, monitorInterval = 150;
+
+    // The reply to the request, after up to three attempts. Nothing: the link has ended, or another
+    // request is waiting. When `handlesEvents` is set, the window stays alive meanwhile.
+    std::optional<BoxCom::Reply> transact(const BoxComMessage &request,
+                                          int milliseconds = usualWait, bool handlesEvents = false);
+    std::optional<BoxCom::Reply> waitForReply(quint8 sequence, int milliseconds,
+                                              bool handlesEvents);
+    // Both keep the value in the device's state.
+    std::optional<quint32> readValue(BoxComValue id, int milliseconds = usualWait);
+    bool writeValue(BoxComValue id, quint32 value, int milliseconds = usualWait);
+
+    bool isLinkOpen() const { return m_transport.isBound(); }
+    void setStatus(Status status);
+    void syncError(int code);
+    void ping();
+    quint32 monitor();
+
+    ConnectResult::Code shakeHands(ConnectResult &result);
+    bool readDeviceValues(DeviceValue::ReadAtConnect when);
+    bool readDeviceNames();
+    ConnectResult::Code greetApplication();
+    bool clearLeftovers();
+    bool readMicrotunings();
+    bool greetBootloader();
+
+    std::optional<QByteArray> downloadBytesEx(int preset, int maximum, BoxComValue block,
+                                              std::optional<BoxComValue> size = {});
+    void resyncPipes(const QByteArray &changedSlots);
+    bool resetProbes();     // here and on the device
+    void resetProbeState(); // of the stream; the slots stay
+    bool writeProbedPipes(const std::array<pipe_id_t, probeSlotCount> &pipes);
+    int doWritePage(int page, const QByteArray &bytes);
+
+    Status m_status = Status::Disconnected;
+    ConnectPurpose m_purpose = ConnectPurpose::Editor;
+    DeviceState m_device;
+    CommTransport m_transport;
+    BoxCom m_protocol{m_transport};
+    QTimer m_pingTimer, m_monitorTimer;
+    bool m_isWaiting = false;
+    int m_transfers = 0; // while one runs, polls wait
+    bool m_isCancelled = false;
+
+    std::array<ProbeSlot, probeSlotCount> m_probeSlots;
+    ProbeDecoder m_probeDecoder;
+
+    struct {
+        bool isRunning = false;
+        int stage = 0, errorCode = -1, reconnectsLeft = 0;
+    } m_flash;
+};

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "device/zentrix_sync.h"
+
+#include <QElapsedTimer>
+
+#include <algorithm>
+
+// Shows an animation on the device while it lives.
+class ZentrixSync::ScopedAnimateLeds
+{
+public:
+    ScopedAnimateLeds(ZentrixSync &sync, BoxComAnimation animation) : m_sync(sync)
+    {
+        show(animation);
+    }
+    ~ScopedAnimateLeds() { show(BoxComAnimation::None); }
+    Q_DISABLE_COPY_MOVE(ScopedAnimateLeds)
+
+private:
+    void show(BoxComAnimation animation)
+    {
+        m_sync.writeValue(BoxComValue::LedAnimation, static_cast<quint32>(animation));
+    }
+
+    ZentrixSync &m_sync;
+};
+
+// While it lives, the device reads the blocks of a preset from that slot. What then arrives in the
+// device's state does not belong to the active preset: copy it out before the end.
+class ZentrixSync::PresetContextResetter
+{
+public:
+    PresetContextResetter(ZentrixSync &sync, int preset)
+        : m_sync(sync), m_preset(preset), m_portNames(sync.m_device.presetPortNames),
+          m_annotations(sync.m_device.annotations),
+          m_isSet(sync.writeValue(BoxComValue::PresetContext, preset))
+    {}
+    ~PresetContextResetter()
+    {
+        if (m_preset == activePreset ||
+            !m_sync.writeValue(BoxComValue::PresetContext, activePreset))
+            return;
+        m_sync.m_device.presetPortNames = m_portNames;
+        m_sync.m_device.annotations = m_annotations;
+    }
+    Q_DISABLE_COPY_MOVE(PresetContextResetter)
+
+    bool isSet() const { return m_isSet; }
+
+private:
+    ZentrixSync &m_sync;
+    const int m_preset;
+    const PortNames m_portNames;
+    const Annotations m_annotations;
+    const bool m_isSet;
+};
+
+// Keeps the poll away from a batch of requests, and lets it follow soon.
+class ZentrixSync::MonitorPause
+{
+public:
+    explicit MonitorPause(ZentrixSync &sync)
+        : m_sync(sync), m_remaining(sync.m_monitorTimer.remainingTime())
+    {
+        m_elapsed.start();
+        m_sync.m_monitorTimer.stop();
+    }
+    ~MonitorPause()
+    {
+        const int left = m_remaining - static_cast<int>(m_elapsed.elapsed());
+        if (m_remaining >= 0 && m_sync.isConnected())
+            m_sync.m_monitorTimer.start(std::clamp(left, 1, 30));
+    }
+    Q_DISABLE_COPY_MOVE(MonitorPause)
+
+private:
+    ZentrixSync &m_sync;
+    const int m_remaining; // -1: it was not running
+    QElapsedTimer m_elapsed;
+};

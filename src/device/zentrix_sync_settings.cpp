@@ -1,0 +1,3 @@
+#include "device/zentrix_sync.h"
+
+quint32 ZentrixSync::fetchPipeParam(pipe_id_t, ParamIndex) { return 0xFFFFFFFF; }
