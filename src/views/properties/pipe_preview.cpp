@@ -78,7 +78,12 @@ void PipePreview::reset()
     update();
 }
 
-QSize PipePreview::minimumSizeHint() const { return QSize(127, 200) * zoomedDpi(this); }
+// The table above does not grow with the zoom either, and needs its place.
+QSize PipePreview::minimumSizeHint() const
+{
+    constexpr double standardDpi = 96;
+    return QSize(127, 200) * (logicalDpi(this) / standardDpi);
+}
 
 void PipePreview::paintEvent(QPaintEvent *)
 {
