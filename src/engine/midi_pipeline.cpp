@@ -4,11 +4,8 @@
 #include "engine/pipe_graph.h"
 #include "engine/pipe_kind.h"
 
-#include <algorithm>
-
 namespace {
 
-constexpr int maxEventsPerCall = 1 << 16;
 constexpr int firstVirtualPort = 8;
 
 bool isSystemMessage(const midi_event_t &event)
@@ -29,7 +26,7 @@ void MidiPipeline::processEvent(const midi_event_t &event)
 {
     if (m_status != Ok || event == midi_event_t())
         return;
-    m_eventsLeft = maxEventsPerCall;
+    m_eventsLeft = maxEvents;
     if (!isTaken(event)) {
         enterPort(event);
         return;
@@ -42,7 +39,7 @@ void MidiPipeline::tick(std::uint8_t elapsed)
 {
     if (m_status != Ok)
         return;
-    m_eventsLeft = maxEventsPerCall;
+    m_eventsLeft = maxEvents;
     for (const pipe_id_t id : m_pipes.portList(MidiPipes::portlessList)) {
         const midilib::IPipe *const kind = midilib::kindOf(m_pipes.pipe(id));
         if (!kind || !m_pipes.pipe(id).isActive())
@@ -60,7 +57,7 @@ void MidiPipeline::setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
 {
     if (!m_pipes.isValidId(id))
         return;
-    m_eventsLeft = maxEventsPerCall;
+    m_eventsLeft = maxEvents;
     const int first = m_end;
     PipeGraph(m_pipes).setParam(liveContext(id), param, value);
     if (m_status != Ok)
@@ -88,7 +85,7 @@ midilib::PipeContext MidiPipeline::liveContext(pipe_id_t pipe)
 
 void MidiPipeline::send(const midi_event_t &event)
 {
-    if (m_end == static_cast<int>(m_events.size()) || m_eventsLeft == 0)
+    if (m_end == maxEvents || m_eventsLeft == 0)
         return;
     m_events[m_end++] = event;
     --m_eventsLeft;
@@ -108,32 +105,30 @@ void MidiPipeline::enterPort(const midi_event_t &event)
 
 void MidiPipeline::runChain(pipe_id_t pipe, int first)
 {
+    const int begin = first;
     pipe_id_t last = 0;
-    for (const pipe_id_t id : m_pipes.chain(pipe)) {
-        if (m_end == first)
-            return;
-        runPipe(id, first);
-        last = id;
+    for (; m_pipes.pipe(pipe).kind() != 0 && first != m_end; pipe = m_pipes.pipe(pipe).next()) {
+        first = runPipe(pipe, first);
+        last = pipe;
     }
     if (m_pipes.pipe(last).kind() == kind::output && m_pipes.pipe(last).isActive())
         deliver(first);
-    m_end = first;
+    m_end = begin;
 }
 
-void MidiPipeline::runPipe(pipe_id_t pipe, int first)
+int MidiPipeline::runPipe(pipe_id_t pipe, int first)
 {
     const midilib::IPipe *const kind = midilib::kindOf(m_pipes.pipe(pipe));
     if (!kind)
-        return;
+        return first;
     const midilib::PipeContext context = liveContext(pipe);
-    const int firstSent = m_end;
-    for (int i = first; i < firstSent; ++i) {
+    const int end = m_end;
+    for (int i = first; i < end; ++i) {
         const int sent = m_end;
         kind->process(context, m_events[i]);
         report({.pipe = pipe, .cause = PipeActivity::Event, .event = m_events[i]}, sent);
     }
-    const auto begin = m_events.begin();
-    m_end = static_cast<int>(std::copy(begin + firstSent, begin + m_end, begin + first) - begin);
+    return end;
 }
 
 void MidiPipeline::leavePipe(pipe_id_t pipe, int first)

@@ -44,9 +44,9 @@ public:
 private:
     void send(const midi_event_t &event) override;
 
-    // The events that go on from here lie between `first` and the end of the buffer, and leave it.
+    // The events that go on from here lie between `first` and the end of the buffer.
     void runChain(pipe_id_t pipe, int first);
-    void runPipe(pipe_id_t pipe, int first); // puts what the pipe sends in their place
+    int runPipe(pipe_id_t pipe, int first); // where those that the pipe sent begin
     void leavePipe(pipe_id_t pipe, int first);
     void deliver(int first);
 
@@ -59,6 +59,8 @@ private:
 
     midilib::PipeContext liveContext(pipe_id_t pipe);
 
+    static constexpr int maxEvents = 1 << 16;
+
     MidiPipes &m_pipes;
     MidiMappings &m_mappings;
     IPipeHost &m_host;
@@ -68,7 +70,7 @@ private:
     IPipeObserver *m_observer = nullptr;
     std::array<pipe_id_t, observedPipes> m_observed{};
 
-    std::array<midi_event_t, 4096> m_events;
+    std::array<midi_event_t, maxEvents> m_events; // those on their way, the newest last
     int m_end = 0;
     int m_eventsLeft = 0; // until a call has made so many events that it would seem to hang
 };

@@ -3,6 +3,8 @@
 #include "engine/kinds/kinds.h"
 #include "engine/midi_pipes.h"
 
+#include <algorithm>
+
 namespace midilib {
 
 std::optional<ParamRow> BasePipe::row(ParamIndex param) const
@@ -122,8 +124,14 @@ static_assert(std::size(pipe_kinds) == kind::noteTable);
 
 const IPipe *kindOf(const pipe_t &pipe)
 {
+    static const auto objects = [] {
+        std::array<const IPipe *, std::size(pipe_kinds)> objects;
+        std::ranges::transform(pipe_kinds, objects.begin(),
+                               [](KindFunction kind) { return &kind(); });
+        return objects;
+    }();
     if (pipe.kind() < kind::noteTable)
-        return &pipe_kinds[pipe.kind()]();
+        return objects[pipe.kind()];
     if (pipe.kind() > kind::noteTable)
         return &noKind();
 
