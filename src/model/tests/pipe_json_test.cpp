@@ -1,6 +1,7 @@
 #include "engine/kinds/cc_bank_pipe.h"
 #include "engine/kinds/filter_pipes.h"
 #include "engine/pipe_kind.h"
+#include "model/files/preset_schema.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/param_metadata.h"
 #include "model/pipes/pipe_json.h"
@@ -129,6 +130,48 @@ private slots:
                 }
             }
         }
+    }
+
+    void matchesTheSchema_data() { keepsEveryParameter_data(); }
+    void matchesTheSchema()
+    {
+        QFETCH(QString, name);
+        QFETCH(bool, startsChain);
+        pipe_t pipe = *pipeFromTypeName(name);
+        importPipeParametersJson(pipe, {}, startsChain, detached);
+        QJsonArray pipes;
+        constexpr int mostOptions = 22;
+        for (int step = 0; step < 2 * mostOptions; ++step) {
+            // Everything is tried with all switches on, and with all off.
+            const auto next = [step](const QJsonArray &values) {
+                return values[(values[0].isBool() ? step : step / 2) % values.size()];
+            };
+            for (int pass = 0; pass < 2; ++pass) { // some parameters reset others
+                const QJsonObject present = exported(pipe);
+                for (const QJsonValue param : describedParameters(pipe)) {
+                    const QString key = param["key"].toString();
+                    if (!present.contains(key))
+                        continue;
+                    QJsonObject change;
+                    change[key] = next(candidates(param));
+                    importPipeParametersJson(pipe, change, startsChain, detached);
+                }
+            }
+            pipes << QJsonObject{
+                {"type",       getPipeDisplayName(pipe)},
+                {"parameters", exported(pipe)          }
+            };
+        }
+        const QJsonObject row{
+            {"rowType", "pipeline"},
+            {"pipes",   pipes     }
+        };
+        const QJsonObject preset{
+            {"version", 1              },
+            {"rows",    QJsonArray{row}}
+        };
+        PresetJsonError error;
+        QVERIFY2(matchesPresetSchema(preset, error), qPrintable(error.text));
     }
 
     void refusesBadValues_data()

@@ -7,8 +7,6 @@
 #include "model/files/preset_json_import.h"
 #include "model/files/preset_stream.h"
 #include "model/pipes/kind_table.h"
-#include "model/pipes/param_metadata.h"
-#include "model/pipes/pipe_json.h"
 #include "model/pipes/port_names.h"
 
 #include <QBuffer>
@@ -124,27 +122,6 @@ PresetContent fullPreset()
     return preset;
 }
 
-// The bounds of a number, or all that can be chosen.
-QJsonArray candidates(const QJsonObject &parameter)
-{
-    if (parameter.contains("jsonExportable"))
-        return {}; // it is not
-    for (const char *const options : {"enabledEnum", "enum"}) {
-        if (parameter.contains(options))
-            return parameter[options].toArray();
-    }
-    const QString kind = parameter["valueKind"].toString();
-    const QJsonValue minimum = kind == "optional_note" ? -1 : parameter["minimum"];
-    const QJsonArray bounds{minimum, parameter["maximum"]};
-    if (kind == "boolean")
-        return {true, false};
-    if (kind == "range")
-        return {
-            QJsonArray{minimum, bounds}
-        };
-    return minimum.isDouble() ? bounds : QJsonArray();
-}
-
 } // namespace
 
 class PresetJsonTest : public QObject
@@ -197,62 +174,6 @@ private slots:
                       "'source':'Note On'}],"
                       "'parameters':{'bypass':false,'semitones':0},'type':'Transpose'}],"
                       "'rowType':'pipeline'}],'version':1}"));
-    }
-
-    void schemaAllowsAllParameters_data()
-    {
-        QTest::addColumn<QString>("name");
-        QTest::addColumn<bool>("startsChain");
-        for (const PipeKind &kind : pipeKinds()) {
-            if (pipe_is_generator(kind.makeDefault()))
-                QTest::addRow("first %d %s", kind.kind, kind.name) << kind.name << true;
-            if (kind.kind != kind::input)
-                QTest::addRow("later %d %s", kind.kind, kind.name) << kind.name << false;
-        }
-    }
-    void schemaAllowsAllParameters()
-    {
-        QFETCH(QString, name);
-        QFETCH(bool, startsChain);
-        pipe_t pipe = *pipeFromTypeName(name);
-        importPipeParametersJson(pipe, {}, startsChain, detached);
-        QJsonArray pipes;
-        constexpr int mostOptions = 22;
-        for (int step = 0; step < 2 * mostOptions; ++step) {
-            // Everything is tried with all switches on, and with all off.
-            const auto next = [step](const QJsonArray &values) {
-                return values[(values[0].isBool() ? step : step / 2) % values.size()];
-            };
-            for (int pass = 0; pass < 2; ++pass) { // some reset others
-                QJsonArray metadata;
-                QCOMPARE(exportPipeParameterMetadata(pipe, detached, metadata), QString());
-                for (const QJsonValue parameter : std::as_const(metadata)) {
-                    const QJsonArray values = candidates(parameter.toObject());
-                    if (!values.isEmpty())
-                        importPipeParametersJson(pipe,
-                                                 {
-                                                     {parameter["key"].toString(), next(values)}
-                        },
-                                                 startsChain, detached);
-                }
-            }
-            QJsonObject parameters;
-            QCOMPARE(exportPipeParametersJson(pipe, detached, parameters), QString());
-            pipes << QJsonObject{
-                {"type",       getPipeDisplayName(pipe)},
-                {"parameters", parameters              }
-            };
-        }
-        PresetJsonError error;
-        const QJsonObject row{
-            {"rowType", "pipeline"},
-            {"pipes",   pipes     }
-        };
-        const QJsonObject preset{
-            {"version", 1              },
-            {"rows",    QJsonArray{row}}
-        };
-        QVERIFY2(matchesPresetSchema(preset, error), qPrintable(error.text));
     }
 
     void refuses_data()
