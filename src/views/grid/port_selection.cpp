@@ -48,11 +48,14 @@ std::optional<int> choosePort(const DocumentServices::PortChoice &choice)
     QPushButton *const cancel = addButton(*buttons, "cancelButton", tr("Cancel"));
     auto *const form = new QFormLayout;
     form->addRow(tr("Port:"), selection);
+    form->labelForField(selection)->setObjectName("label");
     form->addRow(buttons);
     auto *const layout = new QVBoxLayout(&dialog);
     layout->setSizeConstraint(QLayout::SetFixedSize);
     layout->addLayout(form);
-    layout->addWidget(new QLabel(tr("* Virtual ports may be greyed out to avoid loops.")));
+    auto *const hint = new QLabel(tr("* Virtual ports may be greyed out to avoid loops."));
+    hint->setObjectName("label_2");
+    layout->addWidget(hint);
 
     QObject::connect(ok, &QPushButton::clicked, &dialog, &QDialog::accept);
     QObject::connect(cancel, &QPushButton::clicked, &dialog, &QDialog::reject);

@@ -5,7 +5,9 @@
 #include "model/pipes/kind_table.h"
 #include "testing/modal_dialog.h"
 #include "views/grid/pipes_list.h"
+#include "views/grid/port_selection.h"
 
+#include <QComboBox>
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMenu>
@@ -99,6 +101,7 @@ private slots:
     void keepsWhatNobodyTakes();
     void editsComments();
     void runsTheMenuOfACell();
+    void offersOnlyFreePorts();
 };
 
 void PipelineViewTest::removesWhatIsSelected_data()
@@ -307,6 +310,22 @@ void PipelineViewTest::runsTheMenuOfACell()
     QCOMPARE(preset.view.currentIndex(), preset.document.index(0, 1));
     QCOMPARE(preset.view.currentIndex().data(PipelineModel::PipeStateRole).toUInt(),
              uint(PipelineModel::Bypassed));
+}
+
+void PipelineViewTest::offersOnlyFreePorts()
+{
+    DocumentServices::PortChoice choice{};
+    choice.current = 2;
+    choice.isFree.fill(true);
+    choice.isFree[3] = false;
+    for (const char *const button : {"okButton", "cancelButton"}) {
+        answerDialog([button](QWidget &dialog) {
+            QTest::keyClick(dialog.findChild<QComboBox *>("selection"), Qt::Key_Down);
+            dialog.findChild<QPushButton *>(button)->click();
+        });
+        const std::optional<int> port = choosePort(choice);
+        QCOMPARE(port.value_or(-1), button == QByteArray("okButton") ? 4 : -1);
+    }
 }
 
 QTEST_MAIN(PipelineViewTest)
