@@ -27,9 +27,14 @@ public:
     void restoreState(const QByteArray &state);
 
 private:
+    void onPipeShown(bool isAnother);
+    void replacePreview();
+    void removePreview();
+
     PipeModel m_model;
     QSplitter *m_splitter;
     QTreeView *m_view;
     QToolBar *m_actions;
     QPointer<PipePreview> m_preview;
+    QByteArray m_stateBefore; // the last reset of the rows
 };

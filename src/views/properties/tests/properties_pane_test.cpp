@@ -1,0 +1,144 @@
+#include "views/properties/properties_pane.h"
+
+#include "engine/pipe_kind.h"
+#include "model/dummy_sync.h"
+#include "model/pipes/kind_table.h"
+#include "model/pipes/port_names.h"
+#include "views/properties/pipe_preview.h"
+
+#include <QAction>
+#include <QScrollBar>
+#include <QSignalSpy>
+#include <QTest>
+#include <QToolBar>
+#include <QTreeView>
+
+using namespace property;
+
+class PropertiesPaneTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void initTestCase() { registerEditorValueTypes(); }
+    void init();
+    void keepsItsPlaceWhenRowsChange();
+    void goesToTheParameterThatChangedTheRows();
+    void actionsEditThePipe();
+    void previewsSomeKinds_data();
+    void previewsSomeKinds();
+
+private:
+    void show(const char *kind);
+    void change(ParamIndex param, std::uint32_t value);
+    ParamIndex currentParam() const
+    {
+        return m_pane->view().currentIndex().data(ParamIdRole).toInt();
+    }
+
+    DummySync m_sync;
+    QUndoStack m_undo;
+    PipelineModel m_document{m_undo, m_sync};
+    BasePipeNameProvider m_names;
+    std::unique_ptr<PropertiesPane> m_pane;
+    pipe_id_t m_id = 0;
+};
+
+void PropertiesPaneTest::init()
+{
+    m_pane = std::make_unique<PropertiesPane>(m_names);
+    m_pane->resize(300, 250);
+    m_pane->show();
+}
+
+void PropertiesPaneTest::show(const char *kind)
+{
+    if (m_document.isEmpty())
+        m_document.addNewPipe({*pipeFromTypeName("Input"), {}, {}}, {}, false);
+    m_id = m_document.getPipeIdAt(
+        m_document.addNewPipe({*pipeFromTypeName(kind), {}, {}}, m_document.index(0, 1), false));
+    m_pane->model().setPipe(m_id, &m_document);
+}
+
+// The rows follow in the next pass of the event loop.
+void PropertiesPaneTest::change(ParamIndex param, std::uint32_t value)
+{
+    QSignalSpy shown(&m_pane->model(), &PipeModel::pipeShown);
+    m_document.setPipeParameter(m_id, m_document.getPipeById(m_id), param, value);
+    QTRY_COMPARE(shown.size(), 1);
+}
+
+void PropertiesPaneTest::keepsItsPlaceWhenRowsChange()
+{
+    constexpr ParamIndex channel = 5, ownValue = 19, resolution = 16;
+    show("CC");
+    const PipeModel &model = m_pane->model();
+    QTreeView &view = m_pane->view();
+    for (const int slot : {7, 74})
+        m_document.mapParameter(m_id, slot, {.parameter = channel});
+    view.expand(model.indexOfParam(channel));
+    view.setCurrentIndex(model.index(1, ValueColumn, model.indexOfParam(channel)));
+    const QString mapping = view.currentIndex().data().toString();
+    view.verticalScrollBar()->setValue(2);
+
+    change(resolution, 2);
+    QVERIFY(view.isExpanded(model.indexOfParam(channel)));
+    QCOMPARE(view.currentIndex().parent(), model.indexOfParam(channel));
+    QCOMPARE(view.currentIndex().data().toString(), mapping);
+    QCOMPARE(view.verticalScrollBar()->value(), 2);
+
+    // A row that goes away leaves its place to the one that took it.
+    view.setCurrentIndex(model.indexOfParam(ownValue));
+    change(resolution, 0);
+    QCOMPARE(currentParam(), resolution);
+}
+
+void PropertiesPaneTest::goesToTheParameterThatChangedTheRows()
+{
+    constexpr ParamIndex degreeCount = 19;
+    show("Degree to Note");
+    m_pane->view().setCurrentIndex({});
+    change(degreeCount, 5);
+    QCOMPARE(currentParam(), degreeCount);
+    QVERIFY(!m_pane->model().indexOfParam(6).isValid());
+}
+
+void PropertiesPaneTest::actionsEditThePipe()
+{
+    show("Filter");
+    const QList<QAction *> actions = m_pane->findChild<QToolBar *>()->actions();
+    QCOMPARE(actions.size(), 3);
+    const int steps = m_undo.index();
+    const pipe_t before = m_document.getPipeById(m_id);
+    actions.first()->trigger();
+    QVERIFY(m_document.getPipeById(m_id) != before);
+    QCOMPARE(m_undo.index(), steps + 1);
+    m_undo.undo();
+    QCOMPARE(m_document.getPipeById(m_id), before);
+}
+
+void PropertiesPaneTest::previewsSomeKinds_data()
+{
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<bool>("hasPreview");
+    QTest::newRow("LFO") << "CC LFO" << true;
+    QTest::newRow("equalizer") << "Equalizer" << true;
+    QTest::newRow("another") << "Delay" << false;
+}
+
+void PropertiesPaneTest::previewsSomeKinds()
+{
+    QFETCH(QString, kind);
+    const auto hasPreview = [&] {
+        const QList<QWidget *> widgets = m_pane->findChildren<QWidget *>();
+        return std::ranges::any_of(
+            widgets, [](QWidget *widget) { return dynamic_cast<PipePreview *>(widget); });
+    };
+    show(qPrintable(kind));
+    QTEST(hasPreview(), "hasPreview");
+    m_pane->model().setPipe(0, &m_document);
+    QVERIFY(!hasPreview());
+}
+
+QTEST_MAIN(PropertiesPaneTest)
+#include "properties_pane_test.moc"
