@@ -20,7 +20,7 @@ constexpr char originalValue[] = "originalValue", originalPipe[] = "originalPipe
 
 } // namespace
 
-ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view)
+ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view), m_view(*view)
 {
     view->installEventFilter(this);
     view->viewport()->installEventFilter(this);
@@ -33,9 +33,7 @@ ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view)
     });
 }
 
-QTreeView &ParamDelegate::view() const { return *static_cast<QTreeView *>(parent()); }
-
-PipeModel &ParamDelegate::model() const { return *static_cast<PipeModel *>(view().model()); }
+PipeModel &ParamDelegate::model() const { return *static_cast<PipeModel *>(m_view.model()); }
 
 QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &,
                                      const QModelIndex &index) const
@@ -88,14 +86,14 @@ void ParamDelegate::edit(const QModelIndex &index)
 {
     constexpr Qt::ItemFlags editable = Qt::ItemIsEnabled | Qt::ItemIsEditable;
     if (!isClickCell(index) && (index.flags() & editable) == editable)
-        view().edit(index);
+        m_view.edit(index);
 }
 
 bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
 {
-    if (object == &view())
+    if (object == &m_view)
         return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
-    if (object == view().viewport()) {
+    if (object->parent() == &m_view) { // its viewport
         // The view itself tells only of releases over the pressed cell.
         if (event->type() == QEvent::MouseButtonRelease)
             release(static_cast<QMouseEvent *>(event)->pos());
@@ -120,7 +118,7 @@ QSize ParamDelegate::sizeHint(const QStyleOptionViewItem &option, const QModelIn
     QSize size = QStyledItemDelegate::sizeHint(option, index);
     size.setHeight(option.fontMetrics.height() * 4 / 3); // room for editors and buttons
     if (index.column() == MapColumn) {
-        for (const ParamButton &button : paramButtons(index, {0, 0, QWIDGETSIZE_MAX, 1}, view()))
+        for (const ParamButton &button : paramButtons(index, {0, 0, QWIDGETSIZE_MAX, 1}, m_view))
             size.setWidth(button.place.right() + 1);
     }
     return size;
@@ -158,7 +156,7 @@ void ParamDelegate::press(const QModelIndex &index, const QPoint &position)
 {
     if (const auto flag = editedAs<BoolValue>(index.data())) {
         model().setData(index, !flag->value);
-    } else if (paramButtonAt(position, index, view())) {
+    } else if (paramButtonAt(position, index, m_view)) {
         model().setPressedIndex(index);
         if (index.column() == ValueColumn)
             model().setData(index, true);
@@ -173,7 +171,7 @@ void ParamDelegate::release(const QPoint &position)
     model().setPressedIndex({});
     if (pressed.column() == ValueColumn)
         model().setData(pressed, false);
-    else if (const auto button = paramButtonAt(position, pressed, view()))
+    else if (const auto button = paramButtonAt(position, pressed, m_view))
         click(pressed, *button);
 }
 
@@ -182,7 +180,7 @@ void ParamDelegate::click(const QModelIndex &index, const ParamButton &button)
     if (!button.isEnabled)
         return;
     if (button.operation == NoMappingOp)
-        chooseParameter(model(), &view());
+        chooseParameter(model(), &m_view);
     else if (button.operation == RemoveMapping)
         model().unmapRow(index);
     else if (button.operation == LearnMapping && model().mappingIndex().isValid())
@@ -193,7 +191,7 @@ void ParamDelegate::click(const QModelIndex &index, const ParamButton &button)
 
 bool ParamDelegate::pressKey(const QKeyEvent &key)
 {
-    if (!view().hasFocus())
+    if (!m_view.hasFocus())
         return false;
     switch (key.key()) {
     case Qt::Key_Left:
@@ -214,28 +212,28 @@ bool ParamDelegate::pressKey(const QKeyEvent &key)
 // To the next cell of the row. Views that select whole rows do not go there by themselves.
 bool ParamDelegate::moveAcross(int step)
 {
-    const QModelIndex present = view().currentIndex();
+    const QModelIndex present = m_view.currentIndex();
     if (step > 0 && present.column() == NameColumn && model().hasChildren(present) &&
-        !view().isExpanded(present))
+        !m_view.isExpanded(present))
         return false; // opens the row first
     QModelIndex next = present.siblingAtColumn(present.column() + step);
     while (next.isValid() && !(next.flags() & Qt::ItemIsEnabled))
         next = next.siblingAtColumn(next.column() + step);
     if (next.isValid())
-        view().setCurrentIndex(next);
+        m_view.setCurrentIndex(next);
     return next.isValid();
 }
 
 void ParamDelegate::useCurrentCell()
 {
-    QModelIndex index = view().currentIndex();
+    QModelIndex index = m_view.currentIndex();
     if (index.column() == NameColumn)
         index = index.siblingAtColumn(ValueColumn);
     if (!isClickCell(index)) {
         edit(index);
     } else if (index.flags() & Qt::ItemIsEnabled) {
-        const QRect cell = view().visualRect(index);
-        const std::vector<ParamButton> buttons = paramButtons(index, cell, view());
+        const QRect cell = m_view.visualRect(index);
+        const std::vector<ParamButton> buttons = paramButtons(index, cell, m_view);
         const QPoint place = (buttons.empty() ? cell : buttons.back().place).center();
         press(index, place);
         release(place);
@@ -245,10 +243,10 @@ void ParamDelegate::useCurrentCell()
 // In the map column, the letters on the buttons are keys.
 bool ParamDelegate::clickButtonNamed(const QString &key)
 {
-    const QModelIndex index = view().currentIndex();
+    const QModelIndex index = m_view.currentIndex();
     if (index.column() != MapColumn || key.isEmpty())
         return false;
-    for (const ParamButton &button : paramButtons(index, view().visualRect(index), view())) {
+    for (const ParamButton &button : paramButtons(index, m_view.visualRect(index), m_view)) {
         if (button.operation != NoMappingOp && button.text.startsWith(key, Qt::CaseInsensitive)) {
             click(index, button);
             return true;

@@ -33,7 +33,6 @@ public:
     bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
-    QTreeView &view() const;
     PipeModel &model() const;
     void commitAs(int role, QWidget *editor);
 
@@ -47,5 +46,6 @@ private:
     void useCurrentCell();
     bool clickButtonNamed(const QString &key);
 
+    QTreeView &m_view;
     int m_commitRole = Qt::EditRole; // what the commit under way is to the model
 };
