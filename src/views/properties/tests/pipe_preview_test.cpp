@@ -8,6 +8,8 @@
 
 #include <QTest>
 
+Q_DECLARE_METATYPE(pipe_t)
+
 class PipePreviewTest : public QObject
 {
     Q_OBJECT
@@ -241,8 +243,6 @@ void PipePreviewTest::namesTheNotesOfTheAxis()
     setNoteValueDisplay(NoteValue::Numbers);
     QCOMPARE(equalizerGraph(make_equalizer_pipe()).last, QString("127"));
 }
-
-Q_DECLARE_METATYPE(pipe_t)
 
 QTEST_MAIN(PipePreviewTest)
 #include "pipe_preview_test.moc"
