@@ -60,6 +60,11 @@ inline constexpr Rule upperHalf = choiceOf<2>;
 template <std::uint32_t maximum>
 inline constexpr Rule upTo = [](std::uint32_t value) { return (value * maximum + 126) / 127; };
 
+// The same for times: short ones are chosen more finely.
+template <std::uint32_t lowest, std::uint32_t highest>
+inline constexpr Rule squared =
+    [](std::uint32_t value) { return lowest + (highest - lowest) * value * value / (127 * 127); };
+
 inline constexpr Rule unmapped = nullptr; // no control can change the parameter
 
 // What a parameter stores, or a run of `count` parameters whose fields follow each other too.

@@ -139,14 +139,13 @@ private:
 class DivisionCodec final : public ParamCodec
 {
 public:
-    constexpr explicit DivisionCodec(const std::span<const std::uint16_t> &ticks) : m_ticks(ticks)
-    {}
+    constexpr explicit DivisionCodec(std::span<const std::uint16_t> ticks) : m_ticks(ticks) {}
     QVariant editValue(std::uint32_t stored) const override;
     QVariant displayValue(std::uint32_t stored) const override;
     std::optional<std::uint32_t> stored(const QVariant &edited) const override;
 
 private:
-    const std::span<const std::uint16_t> &m_ticks;
+    const std::span<const std::uint16_t> m_ticks;
 };
 
 // A button: nothing to store.

@@ -7,11 +7,6 @@
 
 namespace {
 
-constexpr std::uint16_t mostDivisions[] = {2,  3,  4,  6,  8,  9,   12,  16,  18,  24,  32,
-                                           36, 48, 64, 72, 96, 144, 192, 288, 384, 768, 1536};
-constexpr std::uint16_t chancePeriods[] = {1,  2,  3,  4,   6,   8,   12,   16,   24,  32,
-                                           48, 64, 96, 192, 384, 768, 1536, 3072, 6144};
-
 struct Division {
     std::uint16_t clocks;
     const char *label;
@@ -69,9 +64,6 @@ QString rangeEndText(std::uint8_t value, bool asNote)
 }
 
 } // namespace
-
-const std::span<const std::uint16_t> timeDivisionTicks = mostDivisions;
-const std::span<const std::uint16_t> chancePeriodTicks = chancePeriods;
 
 QString timeDivisionLabel(std::uint16_t clocks)
 {

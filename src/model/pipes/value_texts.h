@@ -1,14 +1,11 @@
 #pragma once
 
+#include "engine/clock_divisions.h"
 #include "model/pipes/edit_values.h"
 
 // How stored values read. None of these texts is translated.
 
-// Lengths in MIDI clocks (24 per quarter note) that can be chosen for a time that follows the
-// clock.
-extern const std::span<const std::uint16_t> timeDivisionTicks; // most of them, 22
-extern const std::span<const std::uint16_t> chancePeriodTicks; // those of the Chance pipe, 19
-QString timeDivisionLabel(std::uint16_t clocks);               // "1/8T", "4 bars", "1 / 5 clocks"
+QString timeDivisionLabel(std::uint16_t clocks); // "1/8T", "4 bars", "1 / 5 clocks"
 // A choice among `ticks`: selects the first that is at least `clocks` long, or none.
 ComboValue timeDivisionChoice(std::span<const std::uint16_t> ticks, std::uint16_t clocks);
 
