@@ -3,9 +3,11 @@
 #include "model/i_sync.h"
 
 // No device: scratch documents and documents that are only looked at have this one.
-class DummySync final : public ISync
+class DummySync : public ISync
 {
 public:
+    virtual ~DummySync() = default;
+
     bool hasCapability(quint32) const override { return false; }
     quint32 blockMidiControl() override { return 0; }
     void unblockMidiControl() override {}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "model/document/document_interfaces.h"
+#include "model/document/preset_content.h"
+#include "views/dialogs/port_name_commands.h"
+
+#include <QDialog>
+
+class PipelineView;
+class PropertiesPane;
+class QLabel;
+class QPushButton;
+
+// Shows a preset before it is inserted into the open one. What the user changes here happens to a
+// copy, with undo steps of its own.
+class InsertPreviewWindow final : public QDialog
+{
+    Q_OBJECT
+
+public:
+    // `open` is the preset to insert into. Its provider serves the menus of cells here too.
+    InsertPreviewWindow(const PresetContent &preset, const IModelDataProvider::Insertion &insertion,
+                        const PipelineModel &open, IModelDataProvider &provider, QWidget *parent);
+    ~InsertPreviewWindow() override;
+
+    PropertiesPane &properties() { return *m_properties; } // asks for mappings as always
+    // As it is to be inserted, once the user has accepted. It outlives the window.
+    std::shared_ptr<PipelineModel> preset() const;
+
+    void done(int result) override;
+
+private:
+    struct EditedPreset;
+
+    QWidget *createViews(IModelDataProvider &provider);
+    QWidget *createButtons(bool atEnd);
+    void addShortcut(const char *keys, void (QUndoStack::*step)());
+    void finishEditing();
+    void showRoom();
+    void mergeNames();
+
+    const std::shared_ptr<EditedPreset> m_preset;
+    const PipelineModel &m_open;
+    const int m_freePipes, m_freeMappings;
+    const bool m_mergesDefaultNames; // a merge is about those of the device as well
+    bool m_hasMergedDefaultNames = false;
+    std::optional<PortNameChoices> m_choices; // of the last merge
+
+    PipelineView *m_grid;
+    PropertiesPane *m_properties;
+    QLabel *m_room;
+    QPushButton *m_insert;
+};

@@ -1,0 +1,214 @@
+#include "views/dialogs/insert_preview.h"
+
+#include "engine/pipe_kind.h"
+#include "model/document/pipeline_model.h"
+#include "model/dummy_sync.h"
+#include "model/pipes/kind_table.h"
+#include "testing/modal_dialog.h"
+#include "views/dialogs/port_name_rules.h"
+#include "views/grid/pipeline_view.h"
+#include "views/properties/properties_pane.h"
+
+#include <QLabel>
+#include <QPushButton>
+#include <QTest>
+#include <QTreeView>
+
+class InsertPreviewTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void initTestCase() { registerEditorValueTypes(); }
+    void waitsUntilThePipesFit();
+    void editsACopy_data();
+    void editsACopy();
+    void takesDefaultNamesFromAMergeAlone_data();
+    void takesDefaultNamesFromAMergeAlone();
+};
+
+namespace {
+
+constexpr int midiIn = 0, usbIn = 4;
+
+struct Device final : DummySync {
+    bool isSynced() const override { return isConnected; }
+    bool isConnected = false;
+};
+
+struct NoPresets final : IModelDataProvider {
+    QString askFileName() override { return {}; }
+    std::shared_ptr<PipelineModel> loadForInsertion(const Insertion &, QIODevice &) override
+    {
+        return {};
+    }
+    void openPreset(const QString &) override {}
+    void showResult(InsertResult) override {}
+};
+
+// Rows read like "Input > Transpose".
+struct Preset {
+    explicit Preset(const QStringList &rows = {})
+    {
+        for (int row = 0; row < rows.size(); ++row) {
+            const QStringList kinds = rows[row].split(" > ");
+            for (int column = 0; column < kinds.size(); ++column)
+                document.addNewPipe({*pipeFromTypeName(kinds[column]), {}, {}},
+                                    document.index(row, column), false);
+        }
+        undo.clear();
+    }
+    int pipeCount() const { return document.getPipes().usedCount() - 1; }
+    QString name(PortNameSet set, int port) const
+    {
+        return nameAt(document.getPortNames(set), port);
+    }
+    void setName(PortNameSet set, int port, const QString &name)
+    {
+        PortNames names = document.getPortNames(set);
+        nameAt(names, port) = name;
+        document.setPortNames(set, names, false);
+    }
+
+    Device device;
+    QUndoStack undo;
+    PipelineModel document{undo, device};
+};
+
+// A preset before it is appended to an open one.
+struct Preview {
+    Preview(const Preset &preset, const Preset &open, int room = 100)
+        : window(preset.document.content(), {true, "Bass", room, 200}, open.document, provider,
+                 nullptr)
+    {
+        window.show();
+        QVERIFY(QTest::qWaitForWindowActive(&window));
+    }
+    template <typename Widget> Widget &find(const char *name) const
+    {
+        return *window.findChild<Widget *>(name);
+    }
+    void click(const char *button)
+    {
+        QTest::mouseClick(&find<QPushButton>(button), Qt::LeftButton);
+    }
+    void select(int row, int column)
+    {
+        auto &grid = find<PipelineView>("previewGrid");
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {},
+                          grid.visualRect(grid.model()->index(row, column)).center());
+    }
+
+    NoPresets provider;
+    InsertPreviewWindow window;
+};
+
+} // namespace
+
+void InsertPreviewTest::waitsUntilThePipesFit()
+{
+    const Preset open;
+    Preview preview(Preset({"Input > Transpose > Output", "Input > Output"}), open, 3);
+    const auto &insert = preview.find<QPushButton>("btnInsert");
+    const auto &room = preview.find<QLabel>("lblRoom");
+    QCOMPARE(room.text(), QString("5 pipes, 0 mappings; room for 3 and 200."));
+    QVERIFY(!insert.isEnabled());
+
+    preview.select(0, 1);
+    QTest::keyClick(&preview.find<PipelineView>("previewGrid"), Qt::Key_Delete);
+    QCOMPARE(room.text(), QString("4 pipes, 0 mappings; room for 3 and 200."));
+    QVERIFY(!insert.isEnabled());
+    preview.select(1, 0);
+    QTest::keyClick(&preview.find<PipelineView>("previewGrid"), Qt::Key_Delete);
+    QVERIFY(insert.isEnabled());
+
+    QTest::keyClick(&preview.window, Qt::Key_Z, Qt::ControlModifier);
+    QVERIFY(!insert.isEnabled());
+    QTest::keyClick(&preview.window, Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
+    QVERIFY(insert.isEnabled());
+}
+
+void InsertPreviewTest::editsACopy_data()
+{
+    QTest::addColumn<QString>("button");
+    QTest::addColumn<int>("pipesAfter");
+    QTest::newRow("insert") << "btnInsert" << 5;
+    QTest::newRow("cancel") << "btnCancel" << 2;
+}
+
+void InsertPreviewTest::editsACopy()
+{
+    QFETCH(QString, button);
+    constexpr ParamIndex semitones = 1;
+    Preset open({"Input > Transpose"});
+    std::shared_ptr<PipelineModel> inserted;
+    {
+        Preview preview(Preset({"Input > Transpose > Output"}), open);
+        preview.select(0, 1);
+        QTreeView &properties = preview.window.properties().view();
+        const QModelIndex row = preview.window.properties().model().indexOfParam(semitones);
+        properties.edit(row.siblingAtColumn(property::ValueColumn));
+        QTest::keyClicks(QApplication::focusWidget(), "7");
+        QCOMPARE(open.undo.count(), 0);
+        QCOMPARE(pipe_get_param(open.document.table().getPipeAt({0, 1}), semitones), 0u);
+        // By its key, which leaves the editor open.
+        preview.find<QPushButton>(button.toLatin1()).click();
+        QVERIFY(!preview.window.isVisible());
+        if (preview.window.result() == QDialog::Accepted)
+            inserted = preview.window.preset();
+    }
+    if (inserted) {
+        QCOMPARE(open.document.insertPreset(*inserted, {}), InsertResult::Done);
+        QCOMPARE(pipe_get_param(open.document.table().getPipeAt({1, 1}), semitones), 7u);
+    }
+    QTEST(open.pipeCount(), "pipesAfter");
+}
+
+void InsertPreviewTest::takesDefaultNamesFromAMergeAlone_data()
+{
+    QTest::addColumn<bool>("isConnected");
+    QTest::addColumn<QString>("answer"); // of the merge dialog; empty: it is not opened
+    QTest::addColumn<QString>("midiDefault");
+    QTest::addColumn<QString>("usbName");
+    QTest::newRow("no merge") << true << ""
+                              << "SYNTH"
+                              << "";
+    QTest::newRow("cancelled") << true << "btnCancel"
+                               << "SYNTH"
+                               << "";
+    QTest::newRow("merged") << true << "btnOk"
+                            << "KEYS"
+                            << "";
+    QTest::newRow("merged without a device") << false << "btnOk"
+                                             << "SYNTH"
+                                             << "PAD";
+}
+
+void InsertPreviewTest::takesDefaultNamesFromAMergeAlone()
+{
+    QFETCH(bool, isConnected);
+    QFETCH(QString, answer);
+    Preset open, preset({"Input"});
+    open.device.isConnected = isConnected;
+    open.setName(DeviceNames, midiIn, "SYNTH");
+    preset.setName(DeviceNames, midiIn, "KEYS");
+    preset.setName(DeviceNames, usbIn, "PAD");
+
+    Preview preview(preset, open);
+    if (!answer.isEmpty()) {
+        answerAndClose([&answer](QWidget &dialog) {
+            for (QPushButton *const incoming :
+                 dialog.findChildren<QPushButton *>("btnPlaceholderIncoming"))
+                incoming->click();
+            QTest::mouseClick(dialog.findChild<QPushButton *>(answer), Qt::LeftButton);
+        });
+        preview.click("btnMergePortNames");
+    }
+    preview.click("btnInsert");
+    QCOMPARE(open.document.insertPreset(*preview.window.preset(), {}), InsertResult::Done);
+    QTEST(open.name(DeviceNames, midiIn), "midiDefault");
+    QTEST(open.name(PresetNames, usbIn), "usbName");
+}
+
+QTEST_MAIN(InsertPreviewTest)
+#include "insert_preview_test.moc"
