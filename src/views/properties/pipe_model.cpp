@@ -74,8 +74,8 @@ Qt::ItemFlags PipeModel::flags(const QModelIndex &index) const
         flags.setFlag(Qt::ItemIsEnabled, false);
     } else if (isActive && !isMapping) {
         const bool isValue = index.column() == ValueColumn;
-        const bool isOutOfReach = param.isLiveOnly() && !m_document->isSynced();
-        flags.setFlag(Qt::ItemIsEnabled, param.isAvailable(m_record) && !(isValue && isOutOfReach));
+        const bool isInReach = !param.isLiveOnly() || (m_document && m_document->isSynced());
+        flags.setFlag(Qt::ItemIsEnabled, param.isAvailable(m_record) && (!isValue || isInReach));
         flags.setFlag(Qt::ItemIsEditable, isValue && param.getParamIndex() != -1);
     }
     return flags;

@@ -114,7 +114,7 @@ private:
     void announceRows(property::Column from = property::NameColumn);
 
     const IPipeNameProvider &m_names;
-    QPointer<PipelineModel> m_document; // there while there are rows
+    QPointer<PipelineModel> m_document; // null as soon as it dies: the rows go next
     const ILiveDeviceInfo *m_device = nullptr;
     pipe_id_t m_id = 0;
     pipe_t m_record{};

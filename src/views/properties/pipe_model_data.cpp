@@ -53,7 +53,10 @@ QVariant inactiveData(const QString &reason, int column, int role)
 
 } // namespace
 
-const IParameterCatalog *PipeModel::catalog() const { return m_document->getParameterCatalog(); }
+const IParameterCatalog *PipeModel::catalog() const
+{
+    return m_document ? m_document->getParameterCatalog() : nullptr;
+}
 
 QVariant PipeModel::data(const QModelIndex &index, int role) const
 {

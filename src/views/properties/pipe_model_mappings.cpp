@@ -9,7 +9,7 @@ bool PipeModel::isMappingAvailable() const
 {
     const bool isConnected =
         m_status != DeviceStatus::Disconnected && m_status != DeviceStatus::FirmwareUpgrade;
-    return isConnected && !m_document->getMappings().isFull();
+    return isConnected && m_document && !m_document->getMappings().isFull();
 }
 
 QString PipeModel::mappingButtonToolTip(const QModelIndex &index, int button) const

@@ -341,9 +341,17 @@ void PipeModelTest::liveValuesComeFromTheDevice()
 
 void PipeModelTest::documentMayDieFirst()
 {
-    ShownPipe pipe("Transpose");
-    pipe.model.startMapping(pipe.cell(1, MapColumn), LearnMapping);
+    constexpr ParamIndex sentValue = 17; // wants a device, and can have names
+    ShownPipe pipe("CC");
+    pipe.model.onSyncStatusChanged(DeviceStatus::InStep);
+    pipe.model.startMapping(pipe.cell(sentValue, MapColumn), LearnMapping);
     QSignalSpy finished(&pipe.model, &PipeModel::mappingFinished);
+    // Views look at the rows once more before they go.
+    connect(&pipe.model, &PipeModel::modelAboutToBeReset, this, [&pipe] {
+        const QModelIndex value = pipe.cell(sentValue), map = pipe.cell(sentValue, MapColumn);
+        QVERIFY(!(value.flags() & Qt::ItemIsEnabled) && value.data().isValid());
+        QVERIFY(!map.data(MappingAvailableRole).toBool());
+    });
     pipe.undo.clear();
     pipe.document.reset();
     QCOMPARE(pipe.model.rowCount(), 0);
