@@ -1,25 +1,30 @@
 #include "engine/heap_pipes.h"
 #include "engine/kinds/io_pipes.h"
 #include "engine/pipe_graph.h"
+#include "model/files/preset_json_export.h"
+#include "model/files/preset_json_import.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/pipe_json.h"
 #include "model/pipes/port_names.h"
 
 #include <benchmark/benchmark.h>
 
+#include <QBuffer>
+
 namespace {
 
 const BasePipeNameProvider names;
 const DetachedPipeContext detached(names);
 
-// 254 pipes of all kinds in one chain, with two mappings each.
+// An input and 254 pipes of all kinds that stand behind one, with two mappings each.
 struct Preset : HeapPipes {
     Preset() : HeapPipes(MidiPipes::maxSlots, 512)
     {
         PipeGraph graph(*this);
         pipe_id_t previous = graph.insertPipe(0, make_input_pipe(0));
         for (int i = 0; graph.freeSlots() > 0; ++i) {
-            const PipeKind &kind = pipeKinds()[1 + i % (pipeKinds().size() - 1)];
+            const std::span<const PipeKind> inner = pipeKinds().subspan(kind::output);
+            const PipeKind &kind = inner[i % inner.size()];
             previous = graph.insertPipe(previous, kind.makeDefault());
         }
         for (int i = 0; !isFull(); ++i)
@@ -61,5 +66,29 @@ void importPreset(benchmark::State &state)
     }
 }
 BENCHMARK(importPreset)->Unit(benchmark::kMillisecond);
+
+void savePresetFile(benchmark::State &state)
+{
+    const PresetContent preset{Preset()};
+    for (auto _ : state) {
+        QBuffer file;
+        file.open(QBuffer::WriteOnly);
+        benchmark::DoNotOptimize(writePresetJson(file, preset, detached));
+    }
+}
+BENCHMARK(savePresetFile)->Unit(benchmark::kMillisecond);
+
+void openPresetFile(benchmark::State &state)
+{
+    QBuffer file;
+    file.open(QBuffer::ReadWrite);
+    writePresetJson(file, PresetContent{Preset()}, detached);
+    for (auto _ : state) {
+        file.seek(0);
+        if (!readPresetJson(file, detached))
+            state.SkipWithError("The preset was refused");
+    }
+}
+BENCHMARK(openPresetFile)->Unit(benchmark::kMillisecond);
 
 } // namespace
