@@ -68,25 +68,33 @@ QModelIndex rowOfMapping(const QModelIndex &paramRow, quint16 mapping)
     return paramRow;
 }
 
+QTreeView *makeTable(PipeModel &model)
+{
+    auto *const view = new QTreeView;
+    view->setObjectName("propertiesView");
+    view->setAccessibleName(PropertiesPane::tr("Properties"));
+    view->setModel(&model);
+    view->setItemDelegate(new ParamDelegate(view));
+    view->setUniformRowHeights(true);
+    QHeaderView &header = *view->header();
+    header.setStretchLastSection(false);
+    header.setSectionResizeMode(ValueColumn, QHeaderView::Stretch);
+    header.setSectionResizeMode(MapColumn, QHeaderView::ResizeToContents);
+    header.resizeSection(NameColumn, nameLetters * view->fontMetrics().averageCharWidth());
+    return view;
+}
+
 } // namespace
 
 PropertiesPane::PropertiesPane(const IPipeNameProvider &names, QWidget *parent)
     : QWidget(parent), m_model(names), m_splitter(new QSplitter(Qt::Vertical)),
-      m_view(new QTreeView), m_actions(new QToolBar)
+      m_view(makeTable(m_model)), m_actions(new QToolBar)
 {
-    m_view->setObjectName("propertiesView");
-    m_view->setAccessibleName(tr("Properties"));
-    m_view->setModel(&m_model);
-    m_view->setItemDelegate(new ParamDelegate(m_view));
-    m_view->setUniformRowHeights(true);
-    m_view->header()->setStretchLastSection(false);
-    m_view->header()->setSectionResizeMode(ValueColumn, QHeaderView::Stretch);
-    m_view->header()->setSectionResizeMode(MapColumn, QHeaderView::ResizeToContents);
-    m_view->header()->resizeSection(NameColumn, nameLetters * fontMetrics().averageCharWidth());
     setFocusProxy(m_view);
 
     m_splitter->setChildrenCollapsible(false);
     m_splitter->addWidget(m_view);
+    m_splitter->setStretchFactor(0, 1); // the table gets what the preview does not need
     auto *const layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
     layout->setSpacing(0);

@@ -98,8 +98,8 @@ class PipeModelTest : public QObject
 private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void previewsEndInOneUndoStep();
-    void cancelledEditLeavesNoTrace();
-    void untouchedValueIsNoEdit();
+    void noEditLeavesNoTrace_data();
+    void noEditLeavesNoTrace();
     void refusedEditTakesItsPreviewsBack();
     void rowsWaitForTheOpenEditor();
     void followsUndoAndDevice();
@@ -129,24 +129,17 @@ void PipeModelTest::previewsEndInOneUndoStep()
     QCOMPARE(pipe.cell(1).data().toString(), QString("+0"));
 }
 
-// 1 of 255 reads as 0 %, which would be stored as 0.
-void PipeModelTest::cancelledEditLeavesNoTrace()
+void PipeModelTest::noEditLeavesNoTrace_data()
 {
-    constexpr ParamIndex dryWet = 6;
-    pipe_t delay = *pipeFromTypeName("Delay");
-    pipe_set_param(delay, dryWet, 1);
-    ShownPipe pipe(delay);
-    const pipe_t before = pipe.stored();
-    const QVariant shown = pipe.cell(dryWet).data(Qt::EditRole);
-    pipe.preview(dryWet, pipe.edited(dryWet, 50));
-    QVERIFY(pipe.stored() != before);
-    pipe.finish(dryWet, before, shown, RevertEditRole);
-    QCOMPARE(pipe.stored(), before);
-    QCOMPARE(pipe.undo.count(), 0);
+    QTest::addColumn<int>("role");
+    QTest::newRow("cancelled") << +RevertEditRole;
+    QTest::newRow("back where it began") << +Qt::EditRole;
 }
 
-void PipeModelTest::untouchedValueIsNoEdit()
+// 1 of 255 reads as 0 %, which would be stored as 0.
+void PipeModelTest::noEditLeavesNoTrace()
 {
+    QFETCH(int, role);
     constexpr ParamIndex dryWet = 6;
     pipe_t delay = *pipeFromTypeName("Delay");
     pipe_set_param(delay, dryWet, 1);
@@ -155,7 +148,8 @@ void PipeModelTest::untouchedValueIsNoEdit()
     const QVariant shown = pipe.cell(dryWet).data(Qt::EditRole);
     pipe.preview(dryWet, pipe.edited(dryWet, 50));
     pipe.preview(dryWet, shown);
-    pipe.finish(dryWet, before, shown);
+    QVERIFY(pipe.stored() != before);
+    pipe.finish(dryWet, before, shown, role);
     QCOMPARE(pipe.stored(), before);
     QCOMPARE(pipe.undo.count(), 0);
 }
