@@ -59,6 +59,8 @@ inline constexpr Rule upperHalf = choiceOf<2>;
 // ...and the way stretched to another length.
 template <std::uint32_t maximum>
 inline constexpr Rule upTo = [](std::uint32_t value) { return (value * maximum + 126) / 127; };
+// ...or its distance from the middle.
+inline constexpr Rule fromCentre = [](std::uint32_t value) { return value - 64; };
 
 // The same for times: short ones are chosen more finely.
 template <std::uint32_t lowest, std::uint32_t highest>

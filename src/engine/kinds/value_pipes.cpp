@@ -17,7 +17,6 @@ constexpr Field anyValue{0, 0, 8};
 // or channel, or of any.
 constexpr Field source{5, 0, 8}, id{4, 0, 7}, anyId{4, 7, 1};
 
-constexpr Rule fromCentre = [](std::uint32_t control) { return control - 64; };
 constexpr Rule sixteenfold = [](std::uint32_t control) { return control * 16; };
 
 // clang-format off
