@@ -76,6 +76,12 @@ bool midi_packet_is_channel_message(const midi_event_t &event)
     return event.codeIndex() >= 8 && event.codeIndex() < singleByte;
 }
 
+bool midi_packet_has_channel(const midi_event_t &event)
+{
+    const ChannelSet released = midi_packet_is_internal_control(event);
+    return midi_packet_is_channel_message(event) || (released != 0 && released != allChannels);
+}
+
 bool midi_packet_is_sysex(const midi_event_t &event)
 {
     return event.codeIndex() == 4 || midi_packet_is_sysex_end(event);

@@ -137,6 +137,8 @@ int midi_packet_get_size(const midi_event_t &event); // MIDI bytes, 0-3
 std::span<const std::uint8_t> midi_packet_get_bytes(const midi_event_t &event);
 int midi_packet_get_channel(const midi_event_t &event); // -1: not a channel message
 bool midi_packet_is_channel_message(const midi_event_t &event);
+// Is it for one channel? The engine's own event may be, too.
+bool midi_packet_has_channel(const midi_event_t &event);
 bool midi_packet_is_sysex(const midi_event_t &event);
 bool midi_packet_is_sysex_end(const midi_event_t &event);
 bool midi_packet_is_realtime(const midi_event_t &event);

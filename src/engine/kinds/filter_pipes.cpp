@@ -1,6 +1,9 @@
 #include "engine/kinds/filter_pipes.h"
 
+#include "engine/held_notes.h"
 #include "engine/kinds/kinds.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -16,55 +19,197 @@ namespace midilib::kinds {
 
 namespace {
 
+constexpr ParamIndex listLengthParam = 2;
+constexpr int listCapacity = 9;
+
 constexpr ParamRow typeParams[] = {
-    {1, firstBit, onOff, unmapped, 32}
+    {1, firstBit, onOff, upperHalf, 32}
 };
 
 constexpr ParamRow channelParams[] = {
-    {1, firstBit, onOff, unmapped, 16}
+    {1, firstBit, onOff, upperHalf, 16}
 };
 
+// clang-format off
 constexpr ParamRow listParams[] = {
-    {1,  dropsList,    onOff,     unmapped, 1, same     },
-    {2,  listLength,   atMost<9>, unmapped, 1, atMost<9>},
-    {3,  listBytes,    same,      unmapped, 8, same     },
-    {11, lastListByte, sevenBits, unmapped, 1, sevenBits}, // starts no range
+    {1,               dropsList,    onOff,     upperHalf},
+    {listLengthParam, listLength,   atMost<9>, unmapped, 1, atMost<9>},
+    {3,               listBytes,    same,      unmapped, 8},
+    {11,              lastListByte, sevenBits, unmapped, 1, sevenBits}, // starts no range
 };
+// clang-format on
 
 constexpr ParamRow setParams[] = {
-    {1, dropsSet,   onOff, unmapped, 1, onOff},
-    {2, channelSet, same,  unmapped, 1, same },
+    {1, dropsSet,   onOff, upperHalf, 1, onOff},
+    {2, channelSet, same,  unmapped,  1, same },
+};
+
+class TypeFilterPipe final : public BasePipe
+{
+public:
+    constexpr TypeFilterPipe() : BasePipe(typeParams) {}
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        const int type = midi_packet_get_filter_type(event);
+        const bool isOfSysEx = type == filter_type::sysEx || type == filter_type::sysExEnd;
+        if (!(isOfSysEx ? dropsSysEx(context, event) : drops(*context.pipe, type)))
+            context.send(event);
+    }
+
+private:
+    static bool drops(const pipe_t &pipe, int type)
+    {
+        return type != filter_type::none && pipe.isActive() && droppedTypes.read(pipe) >> type & 1;
+    }
+
+    // A message takes several events. It goes whole or not at all, even if the filter changes.
+    static bool dropsSysEx(const PipeContext &context, const midi_event_t &event)
+    {
+        constexpr int messageStart = 0xF0;
+        auto &isMessageDropped = context.stateAs<bool>();
+        if (event.status() == messageStart)
+            isMessageDropped = drops(*context.pipe, filter_type::sysEx);
+        return isMessageDropped;
+    }
+};
+
+// When it starts to drop a channel, the notes there have to end: their Note Offs will not pass.
+class ChannelFilterPipe final : public BasePipe
+{
+public:
+    using DroppedChannels = ChannelSet (*)(const pipe_t &); // by a pipe that is not bypassed
+
+    constexpr ChannelFilterPipe(std::span<const ParamRow> rows, DroppedChannels dropped)
+        : BasePipe(rows), m_dropped(dropped)
+    {}
+
+    void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
+    {
+        const pipe_t before = *context.pipe;
+        BasePipe::setParam(context, param, value);
+        if (!context.isLive() || *context.pipe == before)
+            return;
+        const int passed = param == 0 ? allChannels : ~m_dropped(before);
+        context.releaseChannels(static_cast<ChannelSet>(m_dropped(*context.pipe) & passed));
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        const pipe_t &pipe = *context.pipe;
+        if (!pipe.isActive() || !midi_packet_has_channel(event) ||
+            !(m_dropped(pipe) >> event.channel() & 1))
+            context.send(event);
+    }
+
+private:
+    const DroppedChannels m_dropped;
+};
+
+bool isListed(const pipe_t &pipe, int number)
+{
+    const int length = std::min<int>(listLength.read(pipe), listCapacity);
+    for (int i = 0; i < length; ++i) {
+        const int low = pipe[i] & 0x7F;
+        if (pipe[i] != low && i < listCapacity - 1)
+            ++i;
+        if (i < length && number >= low && number <= (pipe[i] & 0x7F))
+            return true;
+    }
+    return false;
+}
+
+bool dropsNumber(const pipe_t &pipe, int number)
+{
+    return isListed(pipe, number) == (dropsList.read(pipe) != 0);
+}
+
+class ControllerFilterPipe final : public BasePipe
+{
+public:
+    constexpr ControllerFilterPipe() : BasePipe(listParams) {}
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        if (!context.pipe->isActive() || event.codeIndex() != code_index::controlChange ||
+            !dropsNumber(*context.pipe, event.data1()))
+            context.send(event);
+    }
+};
+
+class NoteFilterPipe final : public BasePipe
+{
+public:
+    constexpr NoteFilterPipe() : BasePipe(listParams) {}
+
+    void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
+    {
+        const pipe_t before = *context.pipe;
+        BasePipe::setParam(context, param, value);
+        // While a new list comes in, byte by byte, its length is 0.
+        const bool isComplete = param < listLengthParam || (param == listLengthParam && value != 0);
+        if (context.isLive() && isComplete && *context.pipe != before)
+            endDroppedNotes(context);
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        auto &passed = context.stateAs<HeldNotes>();
+        passed.track(event);
+        const bool isNote = event.isNoteOn() || event.isNoteOff();
+        if (!context.pipe->isActive() || !isNote || !dropsNumber(*context.pipe, event.data1()))
+            context.send(event);
+        else
+            passed.set(event.data1(), event.channel(), false);
+    }
+
+private:
+    static void endDroppedNotes(const PipeContext &context)
+    {
+        auto &passed = context.stateAs<HeldNotes>();
+        for (const auto &[note, channel] : passed) {
+            if (!dropsNumber(*context.pipe, note))
+                continue;
+            context.send(midi_event_t::noteOff(channel, note));
+            passed.set(note, channel, false);
+        }
+    }
 };
 
 } // namespace
 
 const IPipe &filterType()
 {
-    static constexpr TablePipe pipe(typeParams);
+    static constexpr TypeFilterPipe pipe;
     return pipe;
 }
 
 const IPipe &filterChannel()
 {
-    static constexpr TablePipe pipe(channelParams);
+    static constexpr ChannelFilterPipe pipe(channelParams, [](const pipe_t &pipe) {
+        return static_cast<ChannelSet>(droppedChannels.read(pipe));
+    });
     return pipe;
 }
 
 const IPipe &filterRangeNotes()
 {
-    static constexpr TablePipe pipe(listParams);
+    static constexpr NoteFilterPipe pipe;
     return pipe;
 }
 
 const IPipe &filterRangeCC()
 {
-    static constexpr TablePipe pipe(listParams);
+    static constexpr ControllerFilterPipe pipe;
     return pipe;
 }
 
 const IPipe &filterRangeChannels()
 {
-    static constexpr TablePipe pipe(setParams);
+    static constexpr ChannelFilterPipe pipe(setParams, [](const pipe_t &pipe) {
+        const std::uint32_t set = channelSet.read(pipe);
+        return static_cast<ChannelSet>(dropsSet.read(pipe) ? set : ~set);
+    });
     return pipe;
 }
 
