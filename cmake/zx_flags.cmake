@@ -26,7 +26,10 @@ target_compile_options(zx_flags INTERFACE
 target_compile_definitions(zx_flags INTERFACE QT_NO_FOREACH QT_DISABLE_DEPRECATED_BEFORE=0x050F00)
 if(ZX_SANITIZE)
     set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=undefined)
-    target_compile_options(zx_flags INTERFACE ${sanitizers} -fno-omit-frame-pointer)
+    # Instrumented code makes the compiler see uninitialised values where there are none.
+    target_compile_options(zx_flags INTERFACE
+        ${sanitizers} -fno-omit-frame-pointer -Wno-maybe-uninitialized
+    )
     target_link_options(zx_flags INTERFACE ${sanitizers})
 endif()
 
