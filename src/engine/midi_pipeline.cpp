@@ -22,6 +22,12 @@ MidiPipeline::MidiPipeline(HeapPipes &preset, IPipeHost &host, IMidiEventTranspo
     m_pipes.keepStates();
 }
 
+MidiPipeline::Status MidiPipeline::validate()
+{
+    m_status = check(m_pipes);
+    return m_status;
+}
+
 void MidiPipeline::processEvent(const midi_event_t &event)
 {
     if (m_status != Ok || event == midi_event_t())
@@ -220,16 +226,16 @@ void MidiPipeline::informClocks(const midi_event_t &event)
 
 void MidiPipeline::trackSelection(const midi_event_t &event)
 {
-    constexpr int nrpnLsb = 98, rpnLsb = 100, rpnMsb = 101; // each MSB follows its LSB
+    // NRPN, then RPN; of each the LSB comes first, and is even.
+    constexpr int firstController = 98, firstOfRpn = 100, lastController = 101;
     const int controller = event.data1();
-    if (event.codeIndex() != code_index::controlChange || controller < nrpnLsb ||
-        controller > rpnMsb)
+    if (event.codeIndex() != code_index::controlChange || controller < firstController ||
+        controller > lastController)
         return;
     ParamSelection &selection = m_host.outputPortState(event.cable(), event.channel());
-    selection.isRpn = controller >= rpnLsb;
+    selection.isRpn = controller >= firstOfRpn;
     ParamSelection::Number &number = selection.isRpn ? selection.rpn : selection.nrpn;
-    const bool isMsb = controller == rpnMsb || controller == nrpnLsb + 1;
-    (isMsb ? number.msb : number.lsb) = event.data2() & 0x7F;
+    (controller % 2 ? number.msb : number.lsb) = event.data2() & 0x7F;
 }
 
 void MidiPipeline::report(const PipeActivity &activity, int firstSent)

@@ -27,11 +27,8 @@ public:
 
     MidiPipeline(HeapPipes &preset, IPipeHost &host, IMidiEventTransport &output);
 
-    Status validate()
-    {
-        return m_status = check(m_pipes);
-    } // again, after others changed the preset
     Status status() const { return m_status; }
+    Status validate(); // again, after others have changed the preset
 
     void processEvent(const midi_event_t &event); // comes in at the port of its cable
     void tick(std::uint8_t elapsed);              // in 320 microseconds
@@ -72,7 +69,7 @@ private:
 
     std::array<midi_event_t, maxEvents> m_events; // those on their way, the newest last
     int m_end = 0;
-    int m_eventsLeft = 0; // until a call has made so many events that it would seem to hang
+    int m_eventsLeft = 0; // that a call may still make, lest it never ends
 };
 
 // "ok", or what is wrong.
