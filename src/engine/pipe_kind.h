@@ -59,8 +59,12 @@ inline constexpr Rule upperHalf = choiceOf<2>;
 // ...and the way stretched to another length.
 template <std::uint32_t maximum>
 inline constexpr Rule upTo = [](std::uint32_t value) { return (value * maximum + 126) / 127; };
-// ...or its distance from the middle.
+// ...or its distance from the middle...
 inline constexpr Rule fromCentre = [](std::uint32_t value) { return value - 64; };
+// ...or a fraction of the value.
+template <std::uint32_t numerator, std::uint32_t denominator>
+inline constexpr Rule fraction =
+    [](std::uint32_t value) { return value * numerator / denominator; };
 
 // The same for times: short ones are chosen more finely.
 template <std::uint32_t lowest, std::uint32_t highest>

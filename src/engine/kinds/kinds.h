@@ -14,8 +14,9 @@ const IPipe &filterChannel();
 const IPipe &filterRangeNotes();
 const IPipe &filterRangeCC();
 const IPipe &filterRangeChannels();
-// dispatcher_pipes.cpp
+// dispatcher_pipe.cpp
 const IPipe &dispatcher();
+// sustain_pipe.cpp
 const IPipe &sustain();
 // remap_pipes.cpp
 const IPipe &noteRemap();

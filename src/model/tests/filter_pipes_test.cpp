@@ -1,6 +1,7 @@
-#include "engine/kinds/dispatcher_pipes.h"
+#include "engine/kinds/dispatcher_pipe.h"
 #include "engine/kinds/filter_pipes.h"
 #include "engine/kinds/io_pipes.h"
+#include "engine/kinds/sustain_pipe.h"
 #include "pipe_tables.h"
 
 using pipe_tables::after;

@@ -2,5 +2,4 @@
 
 #include "engine/pipe.h"
 
-pipe_t make_dispatcher_pipe();
 pipe_t make_sustain_pipe();
