@@ -140,7 +140,7 @@ void PipeModelTest::noEditLeavesNoTrace_data()
 void PipeModelTest::noEditLeavesNoTrace()
 {
     QFETCH(int, role);
-    constexpr ParamIndex dryWet = 6;
+    constexpr ParamIndex dryWet = 5;
     pipe_t delay = *pipeFromTypeName("Delay");
     pipe_set_param(delay, dryWet, 1);
     ShownPipe pipe(delay);
