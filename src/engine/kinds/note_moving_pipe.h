@@ -4,9 +4,9 @@
 
 namespace midilib {
 
-// A kind that sends notes on as other notes. Those that sound have to end when it starts to do so
-// in another way. Its state begins with the notes that came in.
-class NoteMovingPipe : public BasePipe
+// A kind that sends notes on as other notes, or to other channels. Those that sound have to end
+// when it starts to do so in another way: its state begins with them.
+class NoteReleasingPipe : public BasePipe
 {
 public:
     using BasePipe::BasePipe;
@@ -20,6 +20,18 @@ public:
             context.releaseHeldNotes();
     }
 
+protected:
+    ~NoteReleasingPipe() = default;
+
+    virtual bool movesNotes(const pipe_t &pipe) const = 0; // when it is not bypassed
+};
+
+// One that leaves notes on their channels.
+class NoteMovingPipe : public NoteReleasingPipe
+{
+public:
+    using NoteReleasingPipe::NoteReleasingPipe;
+
     void process(const PipeContext &context, const midi_event_t &event) const override
     {
         context.stateAs<HeldNotes>().track(event);
@@ -32,7 +44,6 @@ public:
 protected:
     ~NoteMovingPipe() = default;
 
-    virtual bool movesNotes(const pipe_t &pipe) const = 0; // when it is not bypassed
     // A Note On, a Note Off or the pressure on a key.
     virtual void processNote(const PipeContext &context, const midi_event_t &event) const = 0;
 };

@@ -10,8 +10,9 @@
 struct RangeMap {
     int inLow, inHigh, outLow, outHigh;
 
-    explicit RangeMap(const pipe_t &pipe)
-        : inLow(pipe[0]), inHigh(pipe[1]), outLow(pipe[2]), outHigh(pipe[3])
+    explicit RangeMap(const pipe_t &pipe, int mask = 0xFF)
+        : inLow(pipe[0] & mask), inHigh(pipe[1] & mask), outLow(pipe[2] & mask),
+          outHigh(pipe[3] & mask)
     {}
 
     int clamp(int number) const

@@ -1,6 +1,8 @@
 #include "engine/kinds/remap_pipes.h"
 
 #include "engine/kinds/kinds.h"
+#include "engine/kinds/note_moving_pipe.h"
+#include "engine/kinds/range_map.h"
 
 namespace midilib::kinds {
 namespace {
@@ -9,28 +11,101 @@ constexpr Rule fourBits = [](std::uint32_t value) { return value & 0x0F; };
 
 // Lowest and highest in, lowest and highest out, a byte each.
 // clang-format off
-constexpr ParamRow noteParams[]    = {{1, {0, 0, 8}, sevenBits, unmapped, 4, sevenBits}};
-constexpr ParamRow channelParams[] = {{1, {0, 0, 8}, fourBits, unmapped,  4, fourBits }};
-constexpr ParamRow ccParams[]      = {{1, {0, 0, 8}, sevenBits, unmapped, 4           }};
+constexpr ParamRow noteParams[]    = {{1, {0, 0, 8}, sevenBits, same,         4, sevenBits}};
+constexpr ParamRow channelParams[] = {{1, {0, 0, 8}, fourBits,  choiceOf<16>, 4, fourBits }};
+constexpr ParamRow ccParams[]      = {{1, {0, 0, 8}, sevenBits, same,         4           }};
 // clang-format on
+
+RangeMap sevenBitMap(const pipe_t &pipe) { return RangeMap(pipe, 0x7F); }
+RangeMap channelMap(const pipe_t &pipe) { return RangeMap(pipe, 0x0F); }
+
+// What lies outside the input range is dropped.
+bool changesAny(const RangeMap &map, int count)
+{
+    for (int number = 0; number < count; ++number) {
+        if (!map.contains(number) || map(number) != number)
+            return true;
+    }
+    return false;
+}
+
+void sendMapped(const PipeContext &context, const midi_event_t &event)
+{
+    const RangeMap map = sevenBitMap(*context.pipe);
+    if (map.contains(event.data1()))
+        context.send(event.withData1(map(event.data1())));
+}
+
+class NoteRemapPipe final : public NoteMovingPipe
+{
+public:
+    constexpr NoteRemapPipe() : NoteMovingPipe(noteParams) {}
+
+private:
+    bool movesNotes(const pipe_t &pipe) const override
+    {
+        return changesAny(sevenBitMap(pipe), 128);
+    }
+
+    void processNote(const PipeContext &context, const midi_event_t &event) const override
+    {
+        sendMapped(context, event);
+    }
+};
+
+class ChannelRemapPipe final : public NoteReleasingPipe
+{
+public:
+    constexpr ChannelRemapPipe() : NoteReleasingPipe(channelParams) {}
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        midi_event_t moved = event;
+        if (context.pipe->isActive() && midi_packet_has_channel(event)) {
+            const RangeMap map = channelMap(*context.pipe);
+            if (!map.contains(event.channel()))
+                return;
+            moved = event.withChannel(map(event.channel()));
+        }
+        context.stateAs<HeldNotes>().track(moved);
+        context.send(moved);
+    }
+
+private:
+    bool movesNotes(const pipe_t &pipe) const override { return changesAny(channelMap(pipe), 16); }
+};
+
+class CCRemapPipe final : public BasePipe
+{
+public:
+    constexpr CCRemapPipe() : BasePipe(ccParams) {}
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        if (context.pipe->isActive() && event.codeIndex() == code_index::controlChange)
+            sendMapped(context, event);
+        else
+            context.send(event);
+    }
+};
 
 } // namespace
 
 const IPipe &noteRemap()
 {
-    static constexpr TablePipe pipe(noteParams);
+    static constexpr NoteRemapPipe pipe;
     return pipe;
 }
 
 const IPipe &channelRemap()
 {
-    static constexpr TablePipe pipe(channelParams);
+    static constexpr ChannelRemapPipe pipe;
     return pipe;
 }
 
 const IPipe &ccRemap()
 {
-    static constexpr TablePipe pipe(ccParams);
+    static constexpr CCRemapPipe pipe;
     return pipe;
 }
 
