@@ -184,7 +184,12 @@ QWidget *createParamEditor(const PipeModel &model, const QModelIndex &index, QWi
     editor->setProperty("frame", false);
     if (auto *const line = lineEditOf(*editor)) // where the text of the cell stands
         line->setTextMargins(2, 0, 0, 0);
-    editor->setMinimumWidth(editor->minimumSizeHint().width()); // wider than a narrow cell
+    // Names, and numbers beside a button, need more than a narrow cell.
+    const int width = editor->minimumSizeHint().width();
+    if (qobject_cast<QComboBox *>(editor)) // its list takes "&" for two letters
+        editor->setMinimumWidth(width + editor->fontMetrics().horizontalAdvance('&'));
+    else if (editor->findChild<QToolButton *>())
+        editor->setMinimumWidth(width);
     return editor;
 }
 

@@ -12,6 +12,13 @@ namespace {
 
 constexpr QColor background(255, 228, 83);
 
+// The table above does not grow with the zoom either, and needs its place.
+double screenScale(const QWidget &widget)
+{
+    constexpr double standardDpi = 96;
+    return logicalDpi(&widget) / standardDpi;
+}
+
 // Leaves room for the texts around it.
 QRectF plotArea(const PreviewGraph &graph, const QRectF &widget, const QFontMetricsF &font)
 {
@@ -78,12 +85,7 @@ void PipePreview::reset()
     update();
 }
 
-// The table above does not grow with the zoom either, and needs its place.
-QSize PipePreview::minimumSizeHint() const
-{
-    constexpr double standardDpi = 96;
-    return QSize(127, 200) * (logicalDpi(this) / standardDpi);
-}
+QSize PipePreview::minimumSizeHint() const { return QSize(127, 200) * screenScale(*this); }
 
 void PipePreview::paintEvent(QPaintEvent *)
 {
@@ -93,7 +95,7 @@ void PipePreview::paintEvent(QPaintEvent *)
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.fillRect(rect(), background);
-    drawCurve(painter, graph, plot, zoomedDpi(this));
+    drawCurve(painter, graph, plot, screenScale(*this));
     painter.setPen(Qt::black);
     drawTexts(painter, graph, plot);
 }
