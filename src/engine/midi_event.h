@@ -78,6 +78,10 @@ struct midi_event_t {
     {
         return packet(cable << 4 | codeIndex(), status(), data1(), data2());
     }
+    constexpr midi_event_t withType(int codeIndex, int status) const
+    {
+        return packet(cable() << 4 | codeIndex, status, data1(), data2());
+    }
     constexpr midi_event_t withChannel(int channel) const
     {
         return packet(bytes[0], (status() & 0xF0) | channel, data1(), data2());

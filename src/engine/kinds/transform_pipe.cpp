@@ -2,40 +2,181 @@
 
 #include "engine/kinds/kinds.h"
 
+#include <algorithm>
+
 namespace midilib::kinds {
 namespace {
 
-constexpr std::uint32_t lastMessageType = 16, lastSource = 5;
+// By input and output type.
+constexpr struct {
+    int codeIndex, status;
+} messageTypes[] = {
+    {code_index::noteOn,          0x90},
+    {code_index::noteOff,         0x80},
+    {code_index::noteOn,          0x90}, // Note On & Off
+    {code_index::controlChange,   0xB0},
+    {code_index::programChange,   0xC0},
+    {code_index::polyPressure,    0xA0},
+    {code_index::channelPressure, 0xD0},
+    {code_index::pitchBend,       0xE0},
+    {code_index::singleByte,      0xFA}, // Start
+    {code_index::singleByte,      0xFB}, // Continue
+    {code_index::singleByte,      0xFC}, // Stop
+    {3,                           0xF2}, // Song Position Pointer
+    {2,                           0xF3}, // Song Select
+    {5,                           0xF6}, // Tune Request
+    {code_index::singleByte,      0xF8}, // Clock
+    {code_index::singleByte,      0xFE}, // Active Sense
+    {code_index::singleByte,      0xFF}, // Reset
+};
+enum MessageType { NoteOff = 1, NoteOnAndOff, PitchBend = 7, Start, Stop = 10 };
+constexpr std::uint32_t lastMessageType = std::size(messageTypes) - 1;
+
+enum Source { Arg1, Arg2, ChannelArg, InputData1, InputData2, IncomingChannel };
+enum Mode { Replace, InsertBefore, InsertAfter, Drop };
 
 // Fields of five 16-bit words.
+constexpr Field inputType{0, 11, 5}, outputType{0, 6, 5};
+constexpr Field data1Source{0, 3, 3}, data2Source{0, 0, 3}, channelSource{8, 5, 3};
+constexpr Field arg1{2, 9, 7}, arg2{2, 2, 7}, channelArg{8, 12, 4};
+constexpr Field mode{2, 0, 2}, prioritizesRealtime{6, 0, 1};
+constexpr Field inputChannel{8, 8, 4}, anyInputChannel{6, 1, 1};
+
+struct DataRange {
+    Field low, high, isOutside;
+
+    bool admits(const pipe_t &pipe, std::uint32_t data) const
+    {
+        const auto [least, most] = std::minmax({low.read(pipe), high.read(pipe)});
+        return (data < least || data > most) == (isOutside.read(pipe) != 0);
+    }
+};
+constexpr DataRange data1Range{
+    {4, 9, 7},
+    {4, 2, 7},
+    {4, 1, 1}
+};
+constexpr DataRange data2Range{
+    {6, 9, 7},
+    {6, 2, 7},
+    {4, 0, 1}
+};
+
+constexpr Rule typeOf = fraction<2, 15>;
+
 // clang-format off
 constexpr ParamRow transformParams[] = {
-    {1,  {2, 0,  2}},                             // mode
-    {2,  {0, 11, 5}, zeroAbove<lastMessageType>}, // input type
-    {.param = 3, .field = {0, 6, 5}, .highest = lastMessageType}, // output type
-    {4,  {0, 3,  3}, zeroAbove<lastSource>},      // where the output's data 1 comes from
-    {5,  {0, 0,  3}, zeroAbove<lastSource>},      // its data 2
-    {6,  {2, 9,  7}},                             // argument 1
-    {7,  {2, 2,  7}},                             // argument 2
-    {8,  {6, 0,  1}, onOff},                      // prioritize real-time
-    {9,  {8, 8,  4}},                             // input channel
-    {10, {6, 1,  1}, onOff},                      // any input channel
-    {11, {8, 12, 4}},                             // channel argument
-    {12, {8, 5,  3}, zeroAbove<lastSource>},      // where the output's channel comes from
-    {13, {4, 9,  7}},                             // range of the input's data 1
-    {14, {4, 2,  7}},
-    {15, {6, 9,  7}},                             // range of its data 2
-    {16, {6, 2,  7}},
-    {17, {4, 1,  1}, onOff},                      // data 1 is to lie outside its range
-    {18, {4, 0,  1}, onOff},                      // data 2
+    {1,  mode,                 same,                       choiceOf<4>},
+    {2,  inputType,            zeroAbove<lastMessageType>, typeOf},
+    {.param = 3, .field = outputType, .mapping = typeOf, .highest = lastMessageType},
+    {4,  data1Source,          zeroAbove<IncomingChannel>, choiceOf<6>},
+    {5,  data2Source,          zeroAbove<IncomingChannel>, choiceOf<6>},
+    {6,  arg1,                 same,                       same},
+    {7,  arg2,                 same,                       same},
+    {8,  prioritizesRealtime,  onOff,                      upperHalf},
+    {9,  inputChannel,         same,                       choiceOf<16>},
+    {10, anyInputChannel,      onOff,                      upperHalf},
+    {11, channelArg,           same,                       choiceOf<16>},
+    {12, channelSource,        zeroAbove<IncomingChannel>, choiceOf<6>},
+    {13, data1Range.low,       same,                       same},
+    {14, data1Range.high,      same,                       same},
+    {15, data2Range.low,       same,                       same},
+    {16, data2Range.high,      same,                       same},
+    {17, data1Range.isOutside, onOff,                      upperHalf},
+    {18, data2Range.isOutside, onOff,                      upperHalf},
 };
 // clang-format on
+
+bool isOfType(const midi_event_t &event, std::uint32_t type)
+{
+    if (type == NoteOff)
+        return event.isNoteOff();
+    if (type == NoteOnAndOff)
+        return event.isNoteOn() || event.isNoteOff();
+    return type <= PitchBend ? event.codeIndex() == messageTypes[type].codeIndex
+                             : event.status() == messageTypes[type].status;
+}
+
+bool matches(const pipe_t &pipe, const midi_event_t &event)
+{
+    const std::uint32_t type = inputType.read(pipe);
+    if (std::max(type, outputType.read(pipe)) > lastMessageType || !isOfType(event, type))
+        return false;
+    if (type <= PitchBend && !anyInputChannel.read(pipe) &&
+        event.channel() != static_cast<int>(inputChannel.read(pipe)))
+        return false;
+    const int size = midi_packet_get_size(event);
+    return (size < 2 || data1Range.admits(pipe, event.data1())) &&
+           (size < 3 || data2Range.admits(pipe, event.data2()));
+}
+
+// In seven bits, the upper four of which make a channel. The substitute serves for data that the
+// event does not have.
+int valueOf(const pipe_t &pipe, std::uint32_t source, Source substitute, const midi_event_t &event)
+{
+    const int size = midi_packet_get_size(event);
+    if ((source == InputData1 && size < 2) || (source == InputData2 && size < 3))
+        source = substitute;
+    switch (source) {
+    case Arg1:
+        return static_cast<int>(arg1.read(pipe));
+    case Arg2:
+        return static_cast<int>(arg2.read(pipe));
+    case ChannelArg:
+        return static_cast<int>(channelArg.read(pipe)) * 8;
+    case InputData1:
+        return event.data1();
+    case InputData2:
+        return event.data2();
+    case IncomingChannel:
+        return midi_packet_is_channel_message(event) ? event.channel() * 8 : 0;
+    default:
+        return 0;
+    }
+}
+
+midi_event_t transformed(const pipe_t &pipe, const midi_event_t &event)
+{
+    const std::uint32_t type = outputType.read(pipe);
+    midi_event_t made = event;
+    if (type != NoteOnAndOff || inputType.read(pipe) != NoteOnAndOff)
+        made = event.withType(messageTypes[type].codeIndex, messageTypes[type].status);
+    if (type >= Start && type <= Stop)
+        midi_packet_set_realtime_priority(made, prioritizesRealtime.read(pipe));
+    if (midi_packet_get_size(made) < 2)
+        return made;
+    made = made.withData1(valueOf(pipe, data1Source.read(pipe), Arg1, event))
+               .withData2(valueOf(pipe, data2Source.read(pipe), Arg2, event));
+    if (!midi_packet_is_channel_message(made))
+        return made;
+    return made.withChannel(valueOf(pipe, channelSource.read(pipe), ChannelArg, event) >> 3);
+}
+
+class TransformPipe final : public BasePipe
+{
+public:
+    constexpr TransformPipe() : BasePipe(transformParams) {}
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        const pipe_t &pipe = *context.pipe;
+        if (!pipe.isActive() || !matches(pipe, event))
+            return context.send(event);
+        const std::uint32_t place = mode.read(pipe);
+        if (place == InsertAfter)
+            context.send(event);
+        if (place != Drop)
+            context.send(transformed(pipe, event));
+        if (place == InsertBefore)
+            context.send(event);
+    }
+};
 
 } // namespace
 
 const IPipe &transform()
 {
-    static constexpr TablePipe pipe(transformParams);
+    static constexpr TransformPipe pipe;
     return pipe;
 }
 
