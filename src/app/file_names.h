@@ -1,0 +1,10 @@
+#pragma once
+
+#include <QString>
+
+class QWidget;
+
+bool isPresetName(const QString &file); // by its ending
+// Ask for a preset file, beginning in the folder of the last one. Empty when the user cancels.
+QString askPresetToOpen(QWidget *parent);
+QString askPresetToSave(QWidget *parent, const QString &proposal);

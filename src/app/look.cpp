@@ -1,0 +1,40 @@
+#include "app/look.h"
+
+#include "app/svg_icon.h"
+
+#include <QApplication>
+#include <QFontDatabase>
+#include <QProxyStyle>
+
+namespace {
+
+constexpr char documentFamily[] = "CircularXX TT Book"; // in documents and pictures of pipes
+
+class EditorProxyStyle final : public QProxyStyle
+{
+public:
+    int styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget,
+                  QStyleHintReturn *returned) const override
+    {
+        constexpr int toolTipDelay = 400; // ms
+        return hint == SH_ToolTip_WakeUpDelay
+                   ? toolTipDelay
+                   : QProxyStyle::styleHint(hint, option, widget, returned);
+    }
+};
+
+} // namespace
+
+void installLook(QApplication &application)
+{
+    Q_INIT_RESOURCE(editor_font);
+    const int id = QFontDatabase::addApplicationFont(":/fonts/editor");
+    const QString family = QFontDatabase::applicationFontFamilies(id).value(0);
+    QFont::insertSubstitution(documentFamily, family);
+    QFont font = QApplication::font();
+    font.setFamily(family);
+    QApplication::setFont(font);
+    application.setStyle(new EditorProxyStyle);
+    constexpr int windowIconSize = 64;
+    QApplication::setWindowIcon(svgIcon("editor").pixmap(windowIconSize));
+}
