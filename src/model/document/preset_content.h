@@ -10,7 +10,9 @@ enum PortNameSet { PresetNames, DeviceNames };
 struct PresetContent {
     explicit PresetContent(const HeapPipes &store) : store(store) {}
     // Empty; the capacities include slot 0 and record 0.
-    PresetContent(int pipeCapacity, int mappingCapacity) : store(pipeCapacity, mappingCapacity) {}
+    explicit PresetContent(int pipeCapacity = MidiPipes::maxSlots, int mappingCapacity = 512)
+        : store(pipeCapacity, mappingCapacity)
+    {}
 
     HeapPipes store;
     QString description;
