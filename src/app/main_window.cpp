@@ -1,7 +1,135 @@
 #include "app/main_window.h"
 
+#include "base/editor_window.h"
+#include "base/zoom.h"
+#include "views/description/description_pane.h"
+#include "views/dialogs/mapping_dialog.h"
+#include "views/dialogs/port_name_commands.h"
+#include "views/grid/pipeline_view.h"
+#include "views/grid/pipes_list.h"
+#include "views/properties/properties_pane.h"
+
+#include <QScreen>
+#include <QStatusBar>
+#include <QTextBrowser>
+#include <QWindow>
+
 MainWindow::MainWindow()
+    : m_palette(new PipesList(this)), m_grid(new PipelineView(this)),
+      m_properties(new PropertiesPane(m_names, this)),
+      m_description(new DescriptionPane(m_document, this)), m_help(new QTextBrowser(this)),
+      m_propertiesStates(*m_properties)
 {
-    setWindowTitle(tr("Zentrix Editor"));
-    resize(1100, 700);
+    setEditorWnd(this);
+    setDpiCallback([this] { return logicalDpi(this); });
+    serveDocuments();
+
+    m_grid->setObjectName("pipelineView");
+    m_palette->setObjectName("pipesList");
+    m_help->setObjectName("helpBrowser");
+    m_help->setOpenExternalLinks(true);
+    setCentralWidget(m_grid);
+    addPane(Qt::LeftDockWidgetArea, "pipesWidget", tr("Pipes"), m_palette);
+    addPane(Qt::RightDockWidgetArea, "propertiesWidget", tr("Properties"), m_properties);
+    addPane(Qt::RightDockWidgetArea, "helpWidget", tr("Help"), m_help);
+    addPane(Qt::BottomDockWidgetArea, "descriptionWidget", tr("Description"), m_description);
+    setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
+    setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
+    statusBar();
+    setAcceptDrops(true);
+
+    createMenus();
+    createToolBar();
+    connectParts();
+    serveProperties(*m_properties);
+    m_grid->setDocument(&m_document, &m_questions);
+    restoreSettings();
+    showHelp(HelpTopic::Start);
+    updateTitle();
+    updateActions();
+    m_palette->setFocus();
+}
+
+// The panes show the document, so they go first.
+MainWindow::~MainWindow()
+{
+    setEditorWnd(nullptr);
+    setDpiCallback({});
+    m_undoStack.clear();
+    qDeleteAll(findChildren<QDockWidget *>());
+    delete centralWidget();
+}
+
+QDockWidget *MainWindow::addPane(Qt::DockWidgetArea area, const char *name, const QString &title,
+                                 QWidget *content)
+{
+    auto *const dock = new QDockWidget(title, this);
+    dock->setObjectName(name);
+    dock->setWidget(content);
+    addDockWidget(area, dock);
+    return dock;
+}
+
+void MainWindow::connectParts()
+{
+    m_document.setPipeNameProvider(&m_names);
+    m_document.setPropertiesStateStore(&m_propertiesStates);
+    m_document.setDuplicateHandler(&m_questions);
+    connect(&m_document, &PipelineModel::versionChanged, this, &MainWindow::updateActions);
+    connect(&m_undoStack, &QUndoStack::indexChanged, this, &MainWindow::updateActions);
+    connect(&m_undoStack, &QUndoStack::cleanChanged, this, &MainWindow::updateTitle);
+    connect(m_description, &DescriptionPane::unstoredTextChanged, this, &MainWindow::updateTitle);
+    for (const QScreen *const screen : QGuiApplication::screens())
+        connect(screen, &QScreen::logicalDotsPerInchChanged, this, &MainWindow::onDpiChanged);
+    connect(m_palette, &PipesList::pipeChosen, m_grid, &PipelineView::addPipe);
+    connect(m_grid, &PipelineView::removableChanged, this, &MainWindow::updateActions);
+    connect(m_grid, &PipelineView::selectedPipeChanged, this, [this](const QModelIndex &cell) {
+        m_propertiesStates.showPipe(m_document.getPipeIdAt(cell), m_document);
+    });
+    connect(&m_document, &PipelineModel::latestMapping, this,
+            [this](int slot, const ParamMapping &mapping) {
+                m_latestMapping = {mapping, 0, static_cast<std::uint8_t>(slot)};
+            });
+}
+
+void MainWindow::showEvent(QShowEvent *event)
+{
+    QMainWindow::showEvent(event);
+    connect(windowHandle(), &QWindow::screenChanged, this, &MainWindow::onDpiChanged,
+            Qt::UniqueConnection);
+}
+
+void MainWindow::serveProperties(PropertiesPane &properties)
+{
+    PipeModel &model = properties.model();
+    connect(&model, &PipeModel::editPortNameRequested, this, [this, &properties, &model](int port) {
+        renamePorts(*model.document(), port, properties);
+    });
+    connect(&model, &PipeModel::mappingStarted, this,
+            [this, &properties, &model](pipe_id_t, const QModelIndex &, property::MappingOp op) {
+                if (op != property::AddMapping && op != property::EditMapping)
+                    return;
+                showHelp(HelpTopic::Mapping);
+                runMappingDialog(model, op, m_latestMapping, &properties);
+            });
+}
+
+void MainWindow::renamePorts(PipelineModel &document, int port, QWidget &parent)
+{
+    showHelp(HelpTopic::PortNaming);
+    editPortNames(document, &parent, port);
+}
+
+void MainWindow::openHelp()
+{
+    pane("helpWidget")->show();
+    pane("helpWidget")->raise();
+    m_help->setFocus();
+}
+
+void MainWindow::showHelp(HelpTopic topic)
+{
+    const QUrl page = helpTopicUrl(topic);
+    if (m_help->source() != page)
+        m_help->setSource(page);
 }

@@ -1,12 +1,124 @@
 #pragma once
 
+#include "app/document_questions.h"
+#include "app/properties_states.h"
+#include "app/unsaved_changes.h"
+#include "base/pages.h"
+#include "model/document/pipeline_model.h"
+#include "model/document/synced_pipe_names.h"
+#include "model/dummy_sync.h"
+
+#include <QAction>
+#include <QDockWidget>
 #include <QMainWindow>
 
-// The editor's window.
+#include <functional>
+
+class DescriptionPane;
+class PipelineView;
+class PipesList;
+class PresetFile;
+class PropertiesPane;
+class QActionGroup;
+class QTextBrowser;
+
+// The editor's window. It joins the parts that show and edit the open preset; each of them works
+// without it. There is one document: opening a preset exchanges what is in it.
 class MainWindow : public QMainWindow
 {
     Q_OBJECT
 
 public:
     MainWindow();
+    ~MainWindow() override;
+
+    PipelineModel &document() { return m_document; }
+    const QString &fileName() const { return m_fileName; } // empty: not saved yet
+
+    // Exchanges the open preset without a question.
+    void installDocument(const PresetContent &preset, const QString &fileName);
+    // Documents: main_window_documents.cpp. False when the user or the file says no; then the open
+    // preset stays as it is.
+    bool openPreset(const QString &path);
+    bool saveDocument();
+    bool saveDocumentAs();
+    bool confirmUnsavedChanges(EditorAction reason);
+
+    void showReport(const PresetFile &file); // what went wrong, if anything
+    // Runs the dialogs that the properties of a pipe ask for.
+    void serveProperties(PropertiesPane &properties);
+
+public slots:
+    void newDocument();
+    void openDocument();
+    void appendDocument();
+    void importPortNames();
+    void showHelp(HelpTopic topic); // in the help pane, when that is open
+
+    // Settings: main_window_settings.cpp. They are kept at once.
+    void setZoom(int percent);
+    void setNoteValueDisplay(int style);
+    void setTooltipsShown(bool shown);
+
+protected:
+    void showEvent(QShowEvent *event) override;
+    void closeEvent(QCloseEvent *event) override;
+    void dragEnterEvent(QDragEnterEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
+
+private:
+    // A line of a menu; without a name a separator.
+    struct Command {
+        const char *name = nullptr;
+        QString text = {};
+        const char *shortcuts = ""; // separated by "; "
+        std::function<void()> run = {};
+        std::function<bool()> isPossible = {}; // none: always
+    };
+
+    QDockWidget *addPane(Qt::DockWidgetArea area, const char *name, const QString &title,
+                         QWidget *content);
+    QDockWidget *pane(const char *name) const { return findChild<QDockWidget *>(name); }
+    void connectParts();
+    void renamePorts(PipelineModel &document, int port, QWidget &parent); // begins with this port
+    void openHelp();
+    void onDpiChanged();
+
+    // Menus: main_window_menus.cpp
+    QMenu *addMenu(const char *name, const QString &text);
+    void addCommands(QMenu &menu, const std::vector<Command> &commands);
+    void createMenus();
+    void addZoomLevels(QMenu &menu);
+    void addNoteStyles(QMenu &menu);
+    void addSwitches(QMenu &menu);
+    void createToolBar();
+    QAction *action(const char *name) const { return findChild<QAction *>(name); }
+    void updateActions();
+    void stepZoom(int step);
+    void addComment();
+
+    bool writeDocument(const QString &path);
+    void updateTitle();
+
+    void restoreSettings();
+    void saveSettings() const;
+
+    DummySync m_sync;
+    QUndoStack m_undoStack;
+    PipelineModel m_document{m_undoStack, m_sync};
+    const SyncedPipeNameProvider m_names{m_sync, m_document};
+    DocumentQuestions m_questions{*this};
+    QString m_fileName;
+    MidiMappings::param_info_t m_latestMapping{}; // the next one begins like it
+
+    // In this order the Tab key visits them.
+    PipesList *m_palette;
+    PipelineView *m_grid;
+    PropertiesPane *m_properties;
+    DescriptionPane *m_description;
+    QTextBrowser *m_help;
+    PropertiesStates m_propertiesStates;
+
+    QActionGroup *m_zoomChoices, *m_noteChoices;
+    std::vector<std::pair<QAction *, std::function<bool()>>> m_conditions;
 };

@@ -1,21 +1,268 @@
 #include "app/main_window.h"
 
+#include "base/editor_window.h"
+#include "base/zoom.h"
+#include "engine/pipe_kind.h"
+#include "model/pipes/kind_table.h"
+#include "testing/modal_dialog.h"
+#include "views/grid/pipeline_view.h"
+#include "views/properties/property_roles.h"
+
+#include <QDropEvent>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QMimeData>
+#include <QPlainTextEdit>
+#include <QTemporaryDir>
 #include <QTest>
+#include <QToolButton>
+#include <QTreeView>
+
+namespace {
+
+// A window with an unsaved pipeline in it.
+struct EditedWindow : MainWindow {
+    EditedWindow() { addPipeline(); }
+
+    void addPipeline()
+    {
+        const int row = document().rowCount() - 1;
+        document().addNewPipe({*pipeFromTypeName("Input"), {}, {}}, document().index(row, 0), true);
+    }
+    int pipelineCount() { return document().table().getRowCount(); }
+};
+
+QByteArray bytesOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+void write(const QString &path, const QByteArray &bytes)
+{
+    QFile file(path);
+    QVERIFY(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size());
+}
+
+std::function<void(QWidget &)> press(QMessageBox::StandardButton button)
+{
+    return
+        [button](QWidget &dialog) { dynamic_cast<QMessageBox &>(dialog).button(button)->click(); };
+}
+
+// Types a name where the window asks for one.
+std::function<void(QWidget &)> enterFileName(const QString &name)
+{
+    return [name](QWidget &dialog) {
+        dialog.findChild<QLineEdit *>("fileNameEdit")->setText(name);
+        QTest::keyClick(&dialog, Qt::Key_Return);
+    };
+}
+
+// Answers one dialog after the other.
+std::function<void(QWidget &)> operator>>(const std::function<void(QWidget &)> &first,
+                                          const std::function<void(QWidget &)> &next)
+{
+    return [first, next](QWidget &dialog) {
+        first(dialog);
+        answerDialog(next);
+    };
+}
+
+void cancel(QWidget &dialog) { QTest::keyClick(&dialog, Qt::Key_Escape); }
+
+} // namespace
 
 class MainWindowTest : public QObject
 {
     Q_OBJECT
 
 private slots:
-    void showsItself();
+    void initTestCase() { registerEditorValueTypes(); }
+    void savesAndOpens_data();
+    void savesAndOpens();
+    void opensADroppedFile();
+    void damagedFileChangesNothing_data();
+    void damagedFileChangesNothing();
+    void asksBeforeItReplacesAFileThatNobodyTyped();
+    void editAfterUndoIsUnsaved();
+    void closesWhenTheUserAgrees();
+    void savesTheValueThatIsBeingTyped();
+    void keepsTheDescriptionThatIsBeingTyped();
+    void remembersSettings();
+
+private:
+    QString path(const QString &name) const { return m_folder.filePath(name); }
+
+    const QTemporaryDir m_folder;
 };
 
-void MainWindowTest::showsItself()
+void MainWindowTest::savesAndOpens_data()
+{
+    QTest::addColumn<QString>("name");
+    QTest::newRow("binary") << "one.zxp";
+    QTest::newRow("JSON") << "one.JSON";
+}
+
+void MainWindowTest::savesAndOpens()
+{
+    QFETCH(QString, name);
+    EditedWindow window;
+    window.document().setDescription("Bass and pad");
+    answerDialog(enterFileName(path(name)));
+    QVERIFY(window.saveDocument());
+    QCOMPARE(window.windowTitle(), name + "[*] - Zentrix Editor");
+    QVERIFY(!window.isWindowModified());
+
+    const std::size_t version = window.document().getVersion();
+    window.newDocument();
+    QCOMPARE(window.pipelineCount(), 0);
+    QVERIFY(window.openPreset(path(name)));
+    QCOMPARE(window.pipelineCount(), 1);
+    QCOMPARE(window.document().getDescription(), QString("Bass and pad"));
+    QVERIFY(!window.isWindowModified());
+    QVERIFY(window.document().getVersion() > version);
+}
+
+void MainWindowTest::opensADroppedFile()
+{
+    EditedWindow window;
+    window.show();
+    answerDialog(enterFileName(path("dropped.zxp")));
+    QVERIFY(window.saveDocument());
+    window.newDocument();
+
+    QWidget *const grid = window.findChild<PipelineView *>()->viewport();
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile(path("dropped.zxp"))});
+    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(grid, &enter);
+    QDropEvent drop({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(grid, &drop);
+    QTRY_COMPARE(window.pipelineCount(), 1);
+}
+
+void MainWindowTest::damagedFileChangesNothing_data()
+{
+    QTest::addColumn<QString>("name");
+    QTest::newRow("binary") << "damaged.zxp";
+    QTest::newRow("JSON") << "damaged.json";
+    QTest::newRow("missing") << "missing.zxp";
+}
+
+void MainWindowTest::damagedFileChangesNothing()
+{
+    QFETCH(QString, name);
+    if (!name.startsWith("missing"))
+        write(path(name), "{\"rows\": 7");
+    EditedWindow window;
+    const std::size_t version = window.document().getVersion();
+    QString message;
+    const auto read = [&message](QWidget &dialog) {
+        message = dynamic_cast<QMessageBox &>(dialog).text();
+        cancel(dialog);
+    };
+    answerDialog(press(QMessageBox::Discard) >> read);
+    QVERIFY(!window.openPreset(path(name)));
+    QVERIFY2(message.contains("couldn't be"), qPrintable(message));
+    QCOMPARE(window.pipelineCount(), 1);
+    QCOMPARE(window.document().getVersion(), version);
+    QVERIFY(window.document().getUndoStack().canUndo());
+    QVERIFY(window.isWindowModified());
+}
+
+void MainWindowTest::asksBeforeItReplacesAFileThatNobodyTyped()
+{
+    write(path("song.zxp"), "precious");
+    EditedWindow window;
+    answerDialog(enterFileName(path("song")) >> press(QMessageBox::No));
+    QVERIFY(!window.saveDocumentAs());
+    QCOMPARE(bytesOf(path("song.zxp")), QByteArray("precious"));
+
+    answerDialog(enterFileName(path("song")) >> press(QMessageBox::Yes));
+    QVERIFY(window.saveDocumentAs());
+    QVERIFY(bytesOf(path("song.zxp")) != "precious");
+}
+
+void MainWindowTest::editAfterUndoIsUnsaved()
+{
+    EditedWindow window;
+    answerDialog(enterFileName(path("undone.zxp")));
+    QVERIFY(window.saveDocument());
+    window.document().getUndoStack().undo();
+    window.addPipeline();
+    QVERIFY(window.isWindowModified());
+}
+
+void MainWindowTest::closesWhenTheUserAgrees()
+{
+    EditedWindow window;
+    window.show();
+    answerDialog(press(QMessageBox::Cancel));
+    QVERIFY(!window.close());
+    answerDialog(press(QMessageBox::Save) >> cancel);
+    QVERIFY(!window.close());
+    answerDialog(press(QMessageBox::Discard));
+    QVERIFY(window.close());
+}
+
+void MainWindowTest::savesTheValueThatIsBeingTyped()
+{
+    EditedWindow window;
+    window.show();
+    PipelineModel &document = window.document();
+    const QModelIndex pipe =
+        document.addNewPipe({*pipeFromTypeName("Transpose"), {}, {}}, document.index(0, 1), false);
+    const auto semitones = [&document, pipe] {
+        return static_cast<int>(
+            pipe_get_param(document.getPipeById(document.getPipeIdAt(pipe)), 1));
+    };
+    answerDialog(enterFileName(path("typed.zxp")));
+    QVERIFY(window.saveDocument());
+
+    window.activateWindow();
+    QVERIFY(QTest::qWaitForWindowActive(&window));
+    auto *const properties = window.findChild<QTreeView *>("propertiesView");
+    properties->setFocus();
+    properties->setCurrentIndex(properties->model()->index(1, property::ValueColumn));
+    QTest::keyClick(properties, Qt::Key_Return);
+    QTest::keyClicks(QApplication::focusWidget(), "7");
+    QVERIFY(window.saveDocument());
+    QCOMPARE(semitones(), 7);
+    QVERIFY(!window.isWindowModified());
+    window.findChild<QAction *>("actionUndo")->trigger();
+    QCOMPARE(semitones(), 0);
+}
+
+void MainWindowTest::keepsTheDescriptionThatIsBeingTyped()
 {
     MainWindow window;
     window.show();
-    QVERIFY(QTest::qWaitForWindowExposed(&window));
-    QCOMPARE(window.windowTitle(), QString("Zentrix Editor"));
+    auto *const edit = window.findChild<QPlainTextEdit *>("descriptionEdit");
+    window.findChild<QToolButton *>("editDescription")->click();
+    QTest::keyClicks(edit, "Bass");
+    QVERIFY(window.isWindowModified());
+    answerDialog(enterFileName(path("described.zxp")));
+    QVERIFY(window.saveDocument());
+    QCOMPARE(window.document().getDescription(), QString("Bass"));
+
+    QTest::keyClicks(edit, "oon");
+    answerDialog(press(QMessageBox::Discard));
+    window.newDocument();
+    QVERIFY(edit->toPlainText().isEmpty());
+    QVERIFY(!window.isWindowModified());
+}
+
+void MainWindowTest::remembersSettings()
+{
+    {
+        MainWindow window;
+        window.setZoom(150);
+        window.findChild<QAction *>("actionShowTooltips")->trigger();
+    }
+    const MainWindow window;
+    QCOMPARE(zoomedDpi() / logicalDpi() * 96, 1.5);
+    QVERIFY(!showTooltipsEnabled());
 }
 
 QTEST_MAIN(MainWindowTest)

@@ -1,0 +1,181 @@
+#include "app/main_window.h"
+
+#include "app/svg_icon.h"
+#include "base/finish_editing.h"
+#include "base/zoom.h"
+#include "views/grid/pipeline_view.h"
+
+#include <QActionGroup>
+#include <QDesktopServices>
+#include <QDockWidget>
+#include <QMenuBar>
+#include <QToolBar>
+
+namespace {
+
+void openMakerPage(const QString &path) { QDesktopServices::openUrl(makerPageUrl(path)); }
+
+// One of several entries that exclude each other.
+QAction *addChoice(QMenu &menu, QActionGroup &group, const QString &text, int value)
+{
+    QAction *const choice = menu.addAction(text);
+    choice->setCheckable(true);
+    choice->setData(value);
+    return group.addAction(choice);
+}
+
+} // namespace
+
+void MainWindow::addCommands(QMenu &menu, const std::vector<Command> &commands)
+{
+    for (const Command &command : commands) {
+        if (!command.name) {
+            menu.addSeparator();
+            continue;
+        }
+        QAction *const action = menu.addAction(command.text, this, command.run);
+        action->setObjectName(command.name);
+        action->setShortcuts(QKeySequence::listFromString(command.shortcuts));
+        if (command.isPossible)
+            m_conditions.emplace_back(action, command.isPossible);
+    }
+}
+
+void MainWindow::updateActions()
+{
+    for (const auto &[action, isPossible] : m_conditions)
+        action->setEnabled(isPossible());
+}
+
+QMenu *MainWindow::addMenu(const char *name, const QString &text)
+{
+    QMenu *const menu = menuBar()->addMenu(text);
+    menu->setObjectName(name);
+    return menu;
+}
+
+// clang-format off
+void MainWindow::createMenus()
+{
+    addCommands(*addMenu("menu_File", tr("&File")), {
+        {"actionNew",    tr("&New"),        "Ctrl+N",       [this] { newDocument(); }},
+        {"actionOpen",   tr("&Open..."),    "Ctrl+O",       [this] { openDocument(); }},
+        {"actionAppend", tr("A&ppend..."),  "",             [this] { appendDocument(); }},
+        {},
+        {"actionSave",   tr("&Save"),       "Ctrl+S",       [this] { saveDocument(); }},
+        {"actionSaveAs", tr("Save &As..."), "Ctrl+Shift+S", [this] { saveDocumentAs(); }},
+        {},
+        {"actionExit",   tr("E&xit"),       "Ctrl+Q",       [this] { close(); }},
+    });
+    addCommands(*addMenu("menu_Edit", tr("&Edit")), {
+        {"actionUndo", tr("&Undo"), "Ctrl+Z",
+         [this] { finishEditing(); m_undoStack.undo(); }, [this] { return m_undoStack.canUndo(); }},
+        {"actionRedo", tr("&Redo"), "Ctrl+Shift+Z; Ctrl+Y",
+         [this] { finishEditing(); m_undoStack.redo(); }, [this] { return m_undoStack.canRedo(); }},
+        {},
+        {"actionRemove", tr("Re&move"), "Del",
+         [this] { m_grid->removeSelection(); }, [this] { return m_grid->canRemoveSelection(); }},
+        {"actionAddComment", tr("Add &Comment..."), "",
+         [this] { addComment(); },
+         [this] { return m_document.isEditAllowed(PipelineModel::CommentEdit); }},
+        {},
+        {"actionClearAllMappings", tr("Clear &All Mappings"), "",
+         [this] { m_document.clearAllMappings(); },
+         [this] { return !m_document.getMappings().isEmpty(); }},
+        {"actionDeleteAllComments", tr("&Delete All Comments"), "",
+         [this] { m_document.deleteAllAnnotations(); },
+         [this] { return !m_document.getAnnotations().isEmpty(); }},
+        {},
+        {"actionEditPortNames", tr("Edit &Port Names..."), "", [this] { renamePorts(m_document, 0, *this); }},
+        {"actionPresetImportPortNames", tr("Import &Port Names..."), "",
+         [this] { importPortNames(); }},
+    });
+    QMenu *const view = addMenu("menu_View", tr("&View")), *const zoom = view->addMenu(tr("&Zoom"));
+    addCommands(*zoom, {
+        {"actionZoomIn",  tr("Zoom &In"),  "Ctrl++; Ctrl+=", [this] { stepZoom(+1); }},
+        {"actionZoomOut", tr("Zoom &Out"), "Ctrl+-",         [this] { stepZoom(-1); }},
+        {},
+    });
+    addZoomLevels(*zoom);
+    addNoteStyles(*view->addMenu(tr("&Notes")));
+    addSwitches(*view);
+    addCommands(*addMenu("menu_Help", tr("&Help")), {
+        {"actionHelp",          tr("&Help"),          "F1", [this] { openHelp(); }},
+        {},
+        {"actionDocumentation", tr("&Documentation"), "",
+         [] { openMakerPage("/zentrix/docs/"); }},
+        {"actionFeedback",      tr("Send &Feedback"), "",
+         [] { openMakerPage("/zentrix/feedback/"); }},
+    });
+
+    // Elsewhere, Delete has other work to do.
+    action("actionRemove")->setShortcutContext(Qt::WidgetShortcut);
+    m_grid->addAction(action("actionRemove"));
+}
+// clang-format on
+
+void MainWindow::addZoomLevels(QMenu &menu)
+{
+    m_zoomChoices = new QActionGroup(this);
+    for (const int percent : zoomLevels) {
+        QAction *const choice =
+            addChoice(menu, *m_zoomChoices, QString("%1 %").arg(percent), percent);
+        if (percent == 100)
+            choice->setShortcut(QKeySequence("Ctrl+0"));
+    }
+    connect(m_zoomChoices, &QActionGroup::triggered, this,
+            [this](const QAction *choice) { setZoom(choice->data().toInt()); });
+}
+
+void MainWindow::addNoteStyles(QMenu &menu)
+{
+    // The row is the style.
+    const QString styles[] = {tr("&Note Number"), tr("Middle C (60) - C&5"),
+                              tr("Middle C (60) - C&4"), tr("Middle C (60) - C&3")};
+    m_noteChoices = new QActionGroup(this);
+    for (const QString &style : styles)
+        addChoice(menu, *m_noteChoices, style, m_noteChoices->actions().size());
+    connect(m_noteChoices, &QActionGroup::triggered, this,
+            [this](const QAction *choice) { setNoteValueDisplay(choice->data().toInt()); });
+}
+
+void MainWindow::addSwitches(QMenu &menu)
+{
+    QAction *const tooltips = menu.addAction(tr("Show &Tooltips"));
+    tooltips->setObjectName("actionShowTooltips");
+    tooltips->setCheckable(true);
+    connect(tooltips, &QAction::toggled, this, &MainWindow::setTooltipsShown);
+    menu.addSeparator();
+    for (const QDockWidget *const pane : findChildren<QDockWidget *>())
+        menu.addAction(pane->toggleViewAction());
+}
+
+void MainWindow::stepZoom(int step)
+{
+    const QList<QAction *> levels = m_zoomChoices->actions();
+    const int next = levels.indexOf(m_zoomChoices->checkedAction()) + step;
+    if (next >= 0 && next < levels.size())
+        levels[next]->trigger();
+}
+
+void MainWindow::addComment()
+{
+    const QModelIndex current = m_grid->currentSourceIndex();
+    const int lastRow = m_document.rowCount() - 1;
+    m_document.requestAddComment(current.isValid() ? current.row() : lastRow);
+}
+
+void MainWindow::createToolBar()
+{
+    QToolBar *const bar = addToolBar(tr("Tools"));
+    bar->setObjectName("mainToolBar");
+    const auto addTools = [this, bar](std::initializer_list<const char *> names) {
+        for (const char *const name : names) {
+            action(name)->setIcon(svgIcon(name));
+            bar->addAction(action(name));
+        }
+    };
+    addTools({"actionNew", "actionOpen", "actionSave"});
+    bar->addSeparator();
+    addTools({"actionUndo", "actionRedo"});
+}

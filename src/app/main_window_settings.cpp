@@ -1,0 +1,88 @@
+#include "app/main_window.h"
+
+#include "base/editor_window.h"
+#include "base/settings.h"
+#include "base/zoom.h"
+#include "model/pipes/value_texts.h"
+#include "views/grid/pipeline_view.h"
+#include "views/grid/pipes_list.h"
+#include "views/properties/properties_pane.h"
+
+#include <QActionGroup>
+#include <QHeaderView>
+#include <QTreeView>
+
+namespace {
+
+const Setting<QByteArray> windowGeometry{"geometry"}, paneLayout{"state"};
+constexpr Setting<int> zoom{"zoom", 100};
+constexpr Setting<int> noteStyle{"note_style", NoteValue::MiddleC4};
+constexpr Setting<bool> tooltips{"tooltips", true};
+constexpr Setting<bool> isFirstRun{"first_run", true};
+constexpr Setting<int> nameWidth{"properties/name_width"}; // 0: as it comes
+
+void check(const QActionGroup &choices, int value)
+{
+    for (QAction *const action : choices.actions())
+        action->setChecked(action->data() == value);
+}
+
+} // namespace
+
+void MainWindow::restoreSettings()
+{
+    if (!restoreGeometry(windowGeometry.value()))
+        resize(1280, 800);
+    if (!restoreState(paneLayout.value())) {
+        resizeDocks({pane("pipesWidget"), pane("propertiesWidget")}, {1, 340}, Qt::Horizontal);
+        resizeDocks({pane("descriptionWidget")}, {110}, Qt::Vertical);
+        resizeDocks({pane("propertiesWidget"), pane("helpWidget")}, {450, 250}, Qt::Vertical);
+    }
+    if (const int width = nameWidth.value())
+        m_properties->view().header()->resizeSection(property::NameColumn, width);
+    setZoom(zoom.value());
+    setNoteValueDisplay(noteStyle.value());
+    setTooltipsShown(tooltips.value());
+    if (isFirstRun.value())
+        openHelp();
+    isFirstRun.set(false);
+}
+
+void MainWindow::saveSettings() const
+{
+    windowGeometry.set(saveGeometry());
+    paneLayout.set(saveState());
+    nameWidth.set(m_properties->view().header()->sectionSize(property::NameColumn));
+}
+
+void MainWindow::setZoom(int percent)
+{
+    setEditorZoom(percent);
+    zoom.set(percent);
+    check(*m_zoomChoices, percent);
+    onDpiChanged();
+}
+
+void MainWindow::setNoteValueDisplay(int style)
+{
+    ::setNoteValueDisplay(style);
+    noteStyle.set(style);
+    check(*m_noteChoices, style);
+    m_properties->model().refreshTexts();
+    m_grid->viewport()->update();
+}
+
+void MainWindow::setTooltipsShown(bool shown)
+{
+    setShowTooltips(shown);
+    tooltips.set(shown);
+    action("actionShowTooltips")->setChecked(shown);
+}
+
+void MainWindow::onDpiChanged()
+{
+    m_grid->onDpiChanged();
+    m_palette->onDpiChanged();
+    m_palette->setMinimumWidth(m_palette->sizeHintForColumn(0) + 2 * m_palette->frameWidth() +
+                               style()->pixelMetric(QStyle::PM_ScrollBarExtent));
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "model/document/document_interfaces.h"
+
+#include <QHash>
+
+class PropertiesPane;
+
+// Shows a pipe's properties as they looked when it was shown last.
+class PropertiesStates final : public IPipePropertiesStateStore
+{
+public:
+    explicit PropertiesStates(PropertiesPane &pane) : m_pane(pane) {}
+
+    void showPipe(pipe_id_t pipe, PipelineModel &document); // 0: none
+    void clear() { m_states.clear(); }
+
+    QByteArray getState(pipe_id_t pipe) const override;
+    void setState(pipe_id_t pipe, const QByteArray &state) override { m_states[pipe] = state; }
+    void removeState(pipe_id_t pipe) override { m_states.remove(pipe); }
+
+private:
+    PropertiesPane &m_pane;
+    QHash<pipe_id_t, QByteArray> m_states;
+};

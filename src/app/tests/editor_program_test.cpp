@@ -1,0 +1,97 @@
+#include <QDir>
+#include <QImage>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QProcess>
+#include <QStandardPaths>
+#include <QTemporaryDir>
+#include <QTest>
+
+namespace {
+
+struct Ended {
+    int status;
+    QString errors;
+};
+
+Ended runEditor(const QStringList &arguments)
+{
+    QProcess editor;
+    editor.start(QCoreApplication::applicationDirPath() + "/../bin/zentrix-editor", arguments);
+    editor.waitForFinished();
+    return {editor.exitStatus() == QProcess::NormalExit ? editor.exitCode() : -1,
+            editor.readAllStandardError()};
+}
+
+} // namespace
+
+// Starts the program itself.
+class EditorProgramTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void refusesWrongArguments_data();
+    void refusesWrongArguments();
+    void rendersScenes();
+    void refusesUnknownScenes();
+
+private:
+    QString configuration(const QString &scene) const;
+
+    const QTemporaryDir m_folder;
+};
+
+void EditorProgramTest::refusesWrongArguments_data()
+{
+    QTest::addColumn<QStringList>("arguments");
+    QTest::addColumn<QString>("error");
+    QTest::newRow("no scenes") << QStringList{"--ui-test-config"}
+                               << "--ui-test-config requires a file path.\n";
+    QTest::newRow("no database") << QStringList{"--nrpndb", "/nowhere.db"}
+                                 << "Cannot load parameter database /nowhere.db: ";
+}
+
+void EditorProgramTest::refusesWrongArguments()
+{
+    QFETCH(QStringList, arguments);
+    QFETCH(QString, error);
+    const Ended ended = runEditor(arguments);
+    QCOMPARE(ended.status, 2);
+    QVERIFY2(ended.errors.startsWith(error), qPrintable(ended.errors));
+}
+
+QString EditorProgramTest::configuration(const QString &scene) const
+{
+    const QJsonObject json{
+        {"fixtureRoot",  "."              },
+        {"outputFolder", "pictures"       },
+        {"scenes",       QJsonArray{scene}},
+        {"width",        900              },
+    };
+    QFile file(m_folder.filePath(scene + ".json"));
+    file.open(QIODevice::WriteOnly);
+    file.write(QJsonDocument(json).toJson());
+    return file.fileName();
+}
+
+void EditorProgramTest::rendersScenes()
+{
+    const QDir settings = QStandardPaths::writableLocation(QStandardPaths::ConfigLocation);
+    const Ended ended = runEditor({"--ui-test-config", configuration("main")});
+    QVERIFY2(ended.status == 0, qPrintable(ended.errors));
+    QCOMPARE(QImage(m_folder.filePath("pictures/main.png")).size(), QSize(900, 800));
+    QVERIFY(QFile::exists(m_folder.filePath("pictures/report.json")));
+    QVERIFY(!settings.exists("Vornik"));
+}
+
+void EditorProgramTest::refusesUnknownScenes()
+{
+    const Ended ended = runEditor({"--ui-test-config", configuration("moon")});
+    QCOMPARE(ended.status, 1);
+    QVERIFY2(ended.errors.contains("Unknown scene: moon"), qPrintable(ended.errors));
+}
+
+QTEST_GUILESS_MAIN(EditorProgramTest)
+#include "editor_program_test.moc"

@@ -1,0 +1,115 @@
+#include "app/ui_scenes.h"
+
+#include "app/main_window.h"
+#include "model/files/preset_file.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include <iostream>
+
+namespace {
+
+struct Scenes {
+    QStringList names;
+    QString preset; // empty: an empty one
+    QDir output;
+    QSize windowSize;
+};
+
+// These return what is wrong, or nothing.
+
+QString readConfiguration(const QString &path, Scenes &scenes)
+{
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        return "Cannot read " + path;
+    const QJsonObject json = QJsonDocument::fromJson(file.readAll()).object();
+    if (!json["fixtureRoot"].isString() || !json["outputFolder"].isString() ||
+        !json["scenes"].isArray())
+        return path + " must have \"fixtureRoot\", \"outputFolder\" and \"scenes\".";
+
+    const QDir folder = QFileInfo(path).absoluteDir();
+    const QDir fixtures = folder.filePath(json["fixtureRoot"].toString());
+    scenes.names = json["scenes"].toVariant().toStringList();
+    if (json.contains("preset"))
+        scenes.preset = fixtures.filePath(json["preset"].toString());
+    scenes.output = folder.filePath(json["outputFolder"].toString());
+    scenes.windowSize = {json["width"].toInt(1280), json["height"].toInt(800)};
+    return scenes.output.mkpath(".") ? QString() : "Cannot make " + scenes.output.path();
+}
+
+QString openPreset(MainWindow &window, const QString &path)
+{
+    PresetFile file(window.document());
+    const std::optional<PresetContent> preset = file.read(path);
+    if (preset)
+        window.installDocument(*preset, path);
+    return file.error();
+}
+
+void handleEvents()
+{
+    constexpr int duration = 200; // ms
+    QElapsedTimer timer;
+    timer.start();
+    while (!timer.hasExpired(duration))
+        QApplication::processEvents(QEventLoop::AllEvents, duration);
+}
+
+QString renderScene(MainWindow &window, const QString &name, const QString &picture)
+{
+    if (name != "main")
+        return "Unknown scene: " + name;
+    handleEvents();
+    return window.grab().save(picture) ? QString() : "Cannot write " + picture;
+}
+
+QString writeReport(const QJsonArray &scenes, const QString &path)
+{
+    const QJsonObject report{
+        {"sessionType", qEnvironmentVariable("XDG_SESSION_TYPE")},
+        {"scenes",      scenes                                  },
+    };
+    QFile file(path);
+    const bool isWritten =
+        file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(report).toJson()) > 0;
+    return isWritten ? QString() : "Cannot write " + path;
+}
+
+QString render(MainWindow &window, const QString &configurationFile)
+{
+    Scenes scenes;
+    QString problem = readConfiguration(configurationFile, scenes);
+    if (problem.isEmpty() && !scenes.preset.isEmpty())
+        problem = openPreset(window, scenes.preset);
+    window.resize(scenes.windowSize);
+
+    QJsonArray rendered;
+    for (const QString &name : scenes.names) {
+        const QString picture = name + ".png";
+        if (problem.isEmpty())
+            problem = renderScene(window, name, scenes.output.filePath(picture));
+        rendered += QJsonObject{
+            {"name",  name   },
+            {"image", picture}
+        };
+    }
+    return problem.isEmpty() ? writeReport(rendered, scenes.output.filePath("report.json"))
+                             : problem;
+}
+
+} // namespace
+
+int renderScenes(MainWindow &window, const QString &configurationFile)
+{
+    const QString problem = render(window, configurationFile);
+    if (problem.isEmpty())
+        return EXIT_SUCCESS;
+    std::cerr << qPrintable(problem) << std::endl;
+    return EXIT_FAILURE;
+}
