@@ -167,6 +167,19 @@ QWidget *createEditor(const PipeModel &model, const QModelIndex &index, QWidget 
     return nullptr;
 }
 
+// Numbers without names stay as the user left them.
+bool updateNumber(QSpinBox &box, const IntegerValue &number, const EnumDefinitionPtr &names)
+{
+    const auto *const named = dynamic_cast<EnumSpinBox *>(&box);
+    if (!named)
+        return !names;
+    if (names != named->names() || number.minimum != box.minimum() ||
+        number.maximum != box.maximum())
+        return false;
+    box.setValue(number.value);
+    return true;
+}
+
 QLineEdit *lineEditOf(QWidget &editor)
 {
     auto *const line = qobject_cast<QLineEdit *>(&editor);
@@ -238,14 +251,9 @@ bool updateParamEditor(QWidget &editor, const QModelIndex &index)
         const auto port = editedAs<PortValue>(value);
         choice->setCurrentIndex(port ? port->port : value.value<ComboValue>().value);
     }
-    if (auto *const named = dynamic_cast<EnumSpinBox *>(&editor)) {
-        const auto number = value.value<IntegerValue>();
-        if (index.data(property::ValueEnumRole).value<EnumDefinitionPtr>() != named->names() ||
-            number.minimum != named->minimum() || number.maximum != named->maximum())
-            return false;
-        named->setValue(number.value);
-    }
-    return true;
+    auto *const box = qobject_cast<QSpinBox *>(&editor);
+    return !box || updateNumber(*box, value.value<IntegerValue>(),
+                                index.data(property::ValueEnumRole).value<EnumDefinitionPtr>());
 }
 
 bool isPickerOpen(const QObject &editor) { return editor.property(pickerOpenProperty).toBool(); }

@@ -274,8 +274,12 @@ void ParamDelegateTest::namedValueFollowsItsCell()
     QCOMPARE(box->value(), 70); // until the editing ends
     QCOMPARE(editedValue(*box).value<IntegerValue>().value, 7);
 
-    cells.setData(index, names(), ValueEnumRole); // of another parameter
+    cells.setData(index, {}, ValueEnumRole); // another parameter
     QVERIFY(!updateParamEditor(*box, index));
+    const std::unique_ptr<QWidget> plain(createParamEditor(*m_model, index, nullptr));
+    QVERIFY(updateParamEditor(*plain, index));
+    cells.setData(index, names(), ValueEnumRole);
+    QVERIFY(!updateParamEditor(*plain, index));
 }
 
 void ParamDelegateTest::clicksToggle()
