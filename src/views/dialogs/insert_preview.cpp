@@ -1,14 +1,14 @@
 #include "views/dialogs/insert_preview.h"
 
+#include "base/finish_editing.h"
 #include "base/settings.h"
-#include "base/zoom.h"
 #include "model/document/pipeline_model.h"
 #include "model/document/synced_pipe_names.h"
 #include "model/dummy_sync.h"
+#include "views/dialogs/port_name_widgets.h"
 #include "views/grid/pipeline_view.h"
 #include "views/properties/properties_pane.h"
 
-#include <QApplication>
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QPushButton>
@@ -20,6 +20,7 @@
 namespace {
 
 const Setting<QByteArray> savedGeometry{"insertpreviewwindow/geometry"};
+constexpr int propertiesLetters = 42; // that their table has room for at first
 
 } // namespace
 
@@ -49,14 +50,15 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
     setWindowTitle((insertion.atEnd ? tr("Append %1") : tr("Insert %1")).arg(insertion.title));
     auto *const layout = new QVBoxLayout(this);
     layout->addWidget(createViews(provider), 1);
-    layout->addWidget(createButtons(insertion.atEnd));
+    layout->addLayout(layOutEnd(insertion.atEnd));
+    m_insert->setDefault(true);
     addShortcut("Ctrl+Z", &QUndoStack::undo);
     addShortcut("Ctrl+Shift+Z", &QUndoStack::redo);
 
     connect(&m_preset->undoStack, &QUndoStack::indexChanged, this, &InsertPreviewWindow::showRoom);
     showRoom();
-    resize(QSize(960, 600) * dialogScale(this));
-    restoreGeometry(savedGeometry.value());
+    if (!restoreGeometry(savedGeometry.value()) && parent)
+        resize(parent->size() * 0.8);
 }
 
 // The views go before the preset that they show.
@@ -82,39 +84,39 @@ QWidget *InsertPreviewWindow::createViews(IModelDataProvider &provider)
     views->addWidget(m_grid);
     views->addWidget(m_properties);
     views->setStretchFactor(0, 1);
-    views->setSizes({1, qRound(340 * dialogScale(this))});
+    views->setSizes({1, propertiesLetters * fontMetrics().averageCharWidth()});
     return views;
 }
 
-QWidget *InsertPreviewWindow::createButtons(bool atEnd)
+QPushButton *InsertPreviewWindow::createButton(const char *name, const QString &text,
+                                               void (InsertPreviewWindow::*click)())
 {
-    auto *const buttons = new QDialogButtonBox;
-    const auto add = [buttons](const char *name, const QString &text,
-                               QDialogButtonBox::ButtonRole role) {
-        QPushButton *const button = buttons->addButton(text, role);
-        button->setObjectName(name);
-        return button;
-    };
-    const QPushButton *const names =
-        add("btnPortNames", tr("Port &Names..."), QDialogButtonBox::ActionRole);
-    const QPushButton *const merge =
-        add("btnMergePortNames", tr("&Merge Port Names..."), QDialogButtonBox::ActionRole);
-    m_insert =
-        add("btnInsert", atEnd ? tr("&Append") : tr("&Insert"), QDialogButtonBox::AcceptRole);
-    m_insert->setDefault(true);
-    add("btnCancel", tr("&Cancel"), QDialogButtonBox::RejectRole);
-    connect(names, &QPushButton::clicked, this,
-            [this] { editPortNames(m_preset->document, this); });
-    connect(merge, &QPushButton::clicked, this, &InsertPreviewWindow::mergeNames);
-    connect(buttons, &QDialogButtonBox::accepted, this, &InsertPreviewWindow::accept);
-    connect(buttons, &QDialogButtonBox::rejected, this, &InsertPreviewWindow::reject);
+    auto *const button = new QPushButton(text);
+    button->setObjectName(name);
+    connect(button, &QPushButton::clicked, this, click);
+    return button;
+}
 
+QLayout *InsertPreviewWindow::layOutEnd(bool atEnd)
+{
     m_room->setObjectName("lblRoom");
-    auto *const end = new QWidget;
-    auto *const layout = new QHBoxLayout(end);
-    layout->setContentsMargins({});
-    layout->addWidget(m_room, 1);
-    layout->addWidget(buttons);
+    m_room->setMargin(fontMetrics().height() / 4);
+    m_insert = createButton("btnInsert", atEnd ? tr("&Append") : tr("&Insert"),
+                            &InsertPreviewWindow::accept);
+    auto *const buttons = new QDialogButtonBox;
+    buttons->addButton(m_insert, QDialogButtonBox::AcceptRole);
+    buttons->addButton(createButton("btnCancel", tr("&Cancel"), &InsertPreviewWindow::reject),
+                       QDialogButtonBox::RejectRole);
+
+    auto *const end = new QHBoxLayout;
+    end->addWidget(m_room);
+    end->addStretch();
+    end->addWidget(
+        createButton("btnPortNames", tr("Port &Names..."), &InsertPreviewWindow::editNames));
+    end->addWidget(createButton("btnMergePortNames", tr("&Merge Port Names..."),
+                                &InsertPreviewWindow::mergeNames));
+    end->addSpacing(fontMetrics().height());
+    end->addWidget(buttons);
     return end;
 }
 
@@ -126,15 +128,6 @@ void InsertPreviewWindow::addShortcut(const char *keys, void (QUndoStack::*step)
     });
 }
 
-// An open editor's value is not in the preset yet. Leaving the editor is the final edit.
-void InsertPreviewWindow::finishEditing()
-{
-    for (QWidget *const view : std::initializer_list<QWidget *>{m_grid, &m_properties->view()}) {
-        if (view->isAncestorOf(QApplication::focusWidget()))
-            view->setFocus();
-    }
-}
-
 void InsertPreviewWindow::showRoom()
 {
     const PipelineModel &document = m_preset->document;
@@ -144,8 +137,18 @@ void InsertPreviewWindow::showRoom()
                         .arg(document.getMappings().countMappings())
                         .arg(m_freePipes)
                         .arg(m_freeMappings));
-    m_insert->setEnabled(pipes <= m_freePipes);
+    const bool fits = pipes <= m_freePipes;
+    m_insert->setEnabled(fits);
+    QPalette colors;
+    if (!fits) {
+        colors.setColor(QPalette::Window, conflictColor);
+        colors.setColor(QPalette::WindowText, Qt::black);
+    }
+    m_room->setPalette(colors);
+    m_room->setAutoFillBackground(!fits);
 }
+
+void InsertPreviewWindow::editNames() { editPortNames(m_preset->document, this); }
 
 void InsertPreviewWindow::mergeNames()
 {
@@ -155,7 +158,6 @@ void InsertPreviewWindow::mergeNames()
 
 void InsertPreviewWindow::done(int result)
 {
-    finishEditing();
     // The device keeps its names, unless the user has chosen others.
     if (!m_hasMergedDefaultNames)
         m_preset->document.setPortNames(DeviceNames, m_open.getPortNames(DeviceNames), false);

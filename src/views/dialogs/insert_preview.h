@@ -10,6 +10,7 @@ class PipelineView;
 class PropertiesPane;
 class QLabel;
 class QPushButton;
+class QUndoStack;
 
 // Shows a preset before it is inserted into the open one. What the user changes here happens to a
 // copy, with undo steps of its own.
@@ -23,7 +24,8 @@ public:
                         const PipelineModel &open, IModelDataProvider &provider, QWidget *parent);
     ~InsertPreviewWindow() override;
 
-    PropertiesPane &properties() { return *m_properties; } // asks for mappings as always
+    // Whoever opens the window serves what the properties ask for: mappings and port names.
+    PropertiesPane &properties() { return *m_properties; }
     // As it is to be inserted, once the user has accepted. It outlives the window.
     std::shared_ptr<PipelineModel> preset() const;
 
@@ -33,10 +35,12 @@ private:
     struct EditedPreset;
 
     QWidget *createViews(IModelDataProvider &provider);
-    QWidget *createButtons(bool atEnd);
+    QLayout *layOutEnd(bool atEnd);
+    QPushButton *createButton(const char *name, const QString &text,
+                              void (InsertPreviewWindow::*click)());
     void addShortcut(const char *keys, void (QUndoStack::*step)());
-    void finishEditing();
     void showRoom();
+    void editNames();
     void mergeNames();
 
     const std::shared_ptr<EditedPreset> m_preset;

@@ -81,6 +81,7 @@ struct Preview {
         : window(preset.document.content(), {true, "Bass", room, 200}, open.document, provider,
                  nullptr)
     {
+        window.resize(800, 500);
         window.show();
         QVERIFY(QTest::qWaitForWindowActive(&window));
     }
@@ -154,6 +155,7 @@ void InsertPreviewTest::editsACopy()
         // By its key, which leaves the editor open.
         preview.find<QPushButton>(button.toLatin1()).click();
         QVERIFY(!preview.window.isVisible());
+        QCOMPARE(preview.window.preset()->getUndoStack().count(), 1);
         if (preview.window.result() == QDialog::Accepted)
             inserted = preview.window.preset();
     }
