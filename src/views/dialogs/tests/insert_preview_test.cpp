@@ -1,10 +1,9 @@
 #include "views/dialogs/insert_preview.h"
 
 #include "engine/pipe_kind.h"
-#include "model/document/pipeline_model.h"
 #include "model/dummy_sync.h"
-#include "model/pipes/kind_table.h"
 #include "testing/modal_dialog.h"
+#include "testing/preset_rows.h"
 #include "views/dialogs/port_name_rules.h"
 #include "views/grid/pipeline_view.h"
 #include "views/properties/properties_pane.h"
@@ -36,28 +35,8 @@ struct Device final : DummySync {
     bool isConnected = false;
 };
 
-struct NoPresets final : IModelDataProvider {
-    QString askFileName() override { return {}; }
-    std::shared_ptr<PipelineModel> loadForInsertion(const Insertion &, QIODevice &) override
-    {
-        return {};
-    }
-    void openPreset(const QString &) override {}
-    void showResult(InsertResult) override {}
-};
-
-// Rows read like "Input > Transpose".
 struct Preset {
-    explicit Preset(const QStringList &rows = {})
-    {
-        for (int row = 0; row < rows.size(); ++row) {
-            const QStringList kinds = rows[row].split(" > ");
-            for (int column = 0; column < kinds.size(); ++column)
-                document.addNewPipe({*pipeFromTypeName(kinds[column]), {}, {}},
-                                    document.index(row, column), false);
-        }
-        undo.clear();
-    }
+    explicit Preset(const QStringList &rows = {}) { addRows(document, rows); }
     int pipeCount() const { return document.getPipes().usedCount() - 1; }
     QString name(PortNameSet set, int port) const
     {

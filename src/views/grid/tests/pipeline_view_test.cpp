@@ -4,6 +4,7 @@
 #include "model/dummy_sync.h"
 #include "model/pipes/kind_table.h"
 #include "testing/modal_dialog.h"
+#include "testing/preset_rows.h"
 #include "views/grid/pipes_list.h"
 #include "views/grid/port_selection.h"
 
@@ -18,31 +19,11 @@
 
 namespace {
 
-struct NoPresets final : IModelDataProvider {
-    QString askFileName() override { return {}; }
-    std::shared_ptr<PipelineModel> loadForInsertion(const Insertion &, QIODevice &) override
-    {
-        return {};
-    }
-    void openPreset(const QString &) override {}
-    void showResult(InsertResult) override {}
-};
-
-// A preset on the screen. Rows read like "Input > Transpose" or "# a comment".
+// A preset on the screen
 struct ShownPreset {
     explicit ShownPreset(const QStringList &rows = {})
     {
-        for (int row = 0; row < rows.size(); ++row) {
-            if (rows[row].startsWith('#')) {
-                document.addComment(document.index(row, 0), rows[row].mid(2), false);
-                continue;
-            }
-            const QStringList kinds = rows[row].split(" > ");
-            for (int column = 0; column < kinds.size(); ++column)
-                document.addNewPipe({*pipeFromTypeName(kinds[column]), {}, {}},
-                                    document.index(row, column), false);
-        }
-        undo.clear();
+        addRows(document, rows);
         view.setDocument(&document, &noPresets);
         view.resize(800, 600);
         view.show();
