@@ -35,8 +35,9 @@ const IPipe &harmonizer();
 // tempo_pipes.cpp
 const IPipe &tempoDivider();
 const IPipe &tempoDelay();
-const IPipe &clock();
 const IPipe &syncShift();
+// clock_pipe.cpp
+const IPipe &clock();
 // scale_pipes.cpp
 const IPipe &scaleRemap();
 const IPipe &noteToDegree();

@@ -1,5 +1,6 @@
 #include "engine/kinds/tempo_pipes.h"
 
+#include "engine/bounded_list.h"
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -7,42 +8,159 @@ namespace {
 
 constexpr Rule atLeastOne = [](std::uint32_t value) { return value & 0xFFFF ? value : 1; };
 constexpr Rule thirteenBits = [](std::uint32_t value) { return value & 0x1FFF; };
-constexpr Rule beatsPerMeasure = [](std::uint32_t value) {
-    return zeroAbove<31>((value - 1) & 0xFF);
-};
-constexpr Rule beatDuration = [](std::uint32_t value) { return value < 5 ? value : 2; };
+constexpr Rule fromMinus24 = [](std::uint32_t control) { return control - 24; };
+constexpr Rule upToASecond = [](std::uint32_t control) { return (control * 3125 + 63) / 127; };
 
-constexpr ParamIndex started = 2, manualStart = 19, manualStop = 21;
+constexpr Field divisor{0, 0, 16}, clocksCounted{2, 0, 16};
+constexpr Field delayInClocks{0, 0, 16, true};
+constexpr Field delay{4, 0, 16}; // in 320 microseconds
 
 // clang-format off
 constexpr ParamRow tempoDividerParams[] = {
-    {1, {0, 0, 16}, atLeastOne}, // one clock in so many passes
+    {1, divisor,       atLeastOne,   fraction<1, 2>}, // one clock in so many passes
 };
 constexpr ParamRow tempoDelayParams[] = {
-    {1, {0, 0, 16, true}}, // clocks
-};
-constexpr ParamRow clockParams[] = {
-    {1,       {4, 0, 16}}, // tempo in 1/32 beats per minute
-    {started, {8, 0, 1}, onOff},
-    {22,      {9, 3, 5}, beatsPerMeasure, unmapped, 1, plusOne},
-    {23,      {9, 0, 3}, beatDuration},
+    {1, delayInClocks, same,         fromMinus24},
 };
 constexpr ParamRow syncShiftParams[] = {
-    {1, {4, 0, 16}, thirteenBits, unmapped, 1, thirteenBits}, // in 320 microseconds
+    {1, delay,         thirteenBits, upToASecond, 1, thirteenBits},
 };
 // clang-format on
 
-class ClockPipe final : public BasePipe
+class TempoDividerPipe final : public BasePipe
 {
 public:
-    constexpr ClockPipe() : BasePipe(clockParams) {}
+    constexpr TempoDividerPipe() : BasePipe(tempoDividerParams) {}
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        if (!context.pipe->isActive() || isNext(*context.pipe, event))
+            context.send(event);
+    }
+
+private:
+    static bool isNext(pipe_t &pipe, const midi_event_t &event)
+    {
+        const int type = midi_packet_get_filter_type(event);
+        const std::uint32_t count = clocksCounted.read(pipe) + 1;
+        const bool isHeldBack = type == filter_type::clock && count < divisor.read(pipe);
+        if (type == filter_type::clock || type == filter_type::start)
+            clocksCounted.write(pipe, isHeldBack ? count : 0);
+        return !isHeldBack;
+    }
+};
+
+struct TempoDelayState {
+    bool hasBegun;
+    std::int32_t clocksToDrop; // negative: so many are to be sent in addition
+};
+
+// From a start on, runs some clocks behind, or ahead.
+class TempoDelayPipe final : public BasePipe
+{
+public:
+    constexpr TempoDelayPipe() : BasePipe(tempoDelayParams) {}
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
-        if (param < manualStart || param > manualStop)
-            BasePipe::setParam(context, param, value);
-        else if (value != 0)
-            BasePipe::setParam(context, started, param != manualStop);
+        const int before = delayOf(context);
+        BasePipe::setParam(context, param, value);
+        const int longer = delayOf(context) - before;
+        if (!context.isLive() || !context.pipe->isActive() || longer == 0)
+            return;
+        auto &state = context.stateAs<TempoDelayState>();
+        if (!state.hasBegun)
+            state = {true, before};
+        state.clocksToDrop += longer;
+        sendAdditional(context);
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        const int type = midi_packet_get_filter_type(event);
+        const bool isClock = type == filter_type::clock, isStart = type == filter_type::start;
+        if (!context.pipe->isActive() || !(isClock || isStart))
+            return context.send(event);
+        auto &state = context.stateAs<TempoDelayState>();
+        if (isStart || !state.hasBegun)
+            state = {true, delayOf(context)};
+        if (isClock && state.clocksToDrop > 0) {
+            --state.clocksToDrop;
+            return;
+        }
+        context.send(event);
+        sendAdditional(context);
+    }
+
+private:
+    static int delayOf(const PipeContext &context)
+    {
+        return static_cast<int>(delayInClocks.read(*context.pipe));
+    }
+
+    static void sendAdditional(const PipeContext &context)
+    {
+        for (auto &left = context.stateAs<TempoDelayState>().clocksToDrop; left < 0; ++left)
+            context.send(midi_event_t::realtime(0xF8));
+    }
+};
+
+// A real-time event, and when it came.
+struct DelayedEvent {
+    std::uint16_t time : 13, number : 3;
+
+    midi_event_t event() const { return midi_event_t::realtime(0xF8 | number); }
+};
+using DelayedEvents = BoundedList<DelayedEvent, 137>;
+
+class SyncShiftPipe final : public BasePipe
+{
+public:
+    constexpr SyncShiftPipe() : BasePipe(syncShiftParams) {}
+
+    void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
+    {
+        const bool endsDelay = param == 0 && value != 0 && !pipe_is_bypassed(*context.pipe);
+        BasePipe::setParam(context, param, value);
+        if (context.isLive() && endsDelay)
+            sendTransport(context);
+        else if (context.isLive())
+            sendDue(context);
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        if (!context.pipe->isActive() || event.codeIndex() != code_index::singleByte ||
+            delay.read(*context.pipe) == 0)
+            return context.send(event);
+        if (midi_packet_get_filter_type(event) == filter_type::none)
+            return;
+        DelayedEvent delayed;
+        delayed.time = context.host->nowTicks() & 0x1FFF;
+        delayed.number = event.status() & 7;
+        context.stateAs<DelayedEvents>().append(delayed);
+    }
+
+    void tick(const PipeContext &context, std::uint8_t) const override { sendDue(context); }
+
+private:
+    static void sendDue(const PipeContext &context)
+    {
+        auto &events = context.stateAs<DelayedEvents>();
+        const std::uint32_t now = context.host->nowTicks();
+        while (!events.isEmpty() && thirteenBits(now - events[0].time) >= delay.read(*context.pipe))
+            context.send(events.takeFirst().event());
+    }
+
+    // A start or stop must not get lost; a late clock is worth nothing.
+    static void sendTransport(const PipeContext &context)
+    {
+        auto &events = context.stateAs<DelayedEvents>();
+        for (const DelayedEvent &delayed : events) {
+            if (midi_packet_is_significant(delayed.event()))
+                context.send(delayed.event());
+        }
+        events.clear();
     }
 };
 
@@ -50,25 +168,19 @@ public:
 
 const IPipe &tempoDivider()
 {
-    static constexpr TablePipe pipe(tempoDividerParams);
+    static constexpr TempoDividerPipe pipe;
     return pipe;
 }
 
 const IPipe &tempoDelay()
 {
-    static constexpr TablePipe pipe(tempoDelayParams);
-    return pipe;
-}
-
-const IPipe &clock()
-{
-    static constexpr ClockPipe pipe;
+    static constexpr TempoDelayPipe pipe;
     return pipe;
 }
 
 const IPipe &syncShift()
 {
-    static constexpr TablePipe pipe(syncShiftParams);
+    static constexpr SyncShiftPipe pipe;
     return pipe;
 }
 
@@ -83,13 +195,6 @@ pipe_t make_tempo_divider_pipe(std::uint16_t divideBy)
 pipe_t make_tempo_delay_pipe(std::int16_t delayBy)
 {
     return make_pipe(kind::tempoDelay, {{1, delayBy}});
-}
-
-pipe_t make_bpm_pipe(bool modifier)
-{
-    pipe_t pipe = make_pipe(kind::clock, {{1, 120 * 32}, {2, true}, {22, 4}, {23, 2}});
-    pipe_set_modifier_form(pipe, modifier);
-    return pipe;
 }
 // clang-format on
 

@@ -4,6 +4,7 @@
 #include "engine/kinds/cc_bank_pipe.h"
 #include "engine/kinds/cc_pipes.h"
 #include "engine/kinds/chance_pipes.h"
+#include "engine/kinds/clock_pipe.h"
 #include "engine/kinds/delay_pipe.h"
 #include "engine/kinds/dispatcher_pipe.h"
 #include "engine/kinds/filter_pipes.h"

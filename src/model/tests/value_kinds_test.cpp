@@ -1,3 +1,4 @@
+#include "engine/kinds/clock_pipe.h"
 #include "engine/kinds/harmony_pipes.h"
 #include "engine/kinds/remap_pipes.h"
 #include "engine/kinds/tempo_pipes.h"
