@@ -61,9 +61,10 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
         resize(parent->size() * 0.8);
 }
 
-// The views go before the preset that they show.
+// The views go before the preset that they show, and its undo stack reports even its own end.
 InsertPreviewWindow::~InsertPreviewWindow()
 {
+    m_preset->undoStack.disconnect(this);
     delete m_grid;
     delete m_properties;
 }
