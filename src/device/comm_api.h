@@ -48,8 +48,8 @@ public:
     virtual QByteArray lastError(quint64 port) const = 0; // why it did not open
 
     virtual bool writeFrame(quint64 port, const QByteArray &payload) = 0;
-    virtual frame::Received readFrame(quint64 port) = 0; // Damaged, too, when the port has failed
-    virtual bool waitReadable(quint64 port, int milliseconds) = 0; // false: the wait failed
+    virtual frame::Received readFrame(quint64 port) = 0;
+    virtual bool waitReadable(quint64 port, int milliseconds) = 0; // false: the port has failed
     // Drops what is under way and brings the device back to the start of a frame.
     virtual bool resync(quint64 port) = 0;
 };

@@ -16,7 +16,14 @@ void CommTransport::unbind()
 {
     m_reader = {}; // stops and joins it
     m_messages.clear();
+    m_isPortDead = false;
     m_input = m_output = {};
+}
+
+bool CommTransport::isAlive()
+{
+    const std::lock_guard lock(m_mutex);
+    return isBound() && !m_isPortDead;
 }
 
 bool CommTransport::send(const QByteArray &message)
@@ -27,8 +34,9 @@ bool CommTransport::send(const QByteArray &message)
 QByteArray CommTransport::receive(int milliseconds)
 {
     std::unique_lock lock(m_mutex);
-    const auto hasMessage = [this] { return !m_messages.empty(); };
-    if (!m_arrival.wait_for(lock, std::chrono::milliseconds(milliseconds), hasMessage))
+    m_news.wait_for(lock, std::chrono::milliseconds(milliseconds),
+                    [this] { return !m_messages.empty() || m_isPortDead; });
+    if (m_messages.empty())
         return {};
     const QByteArray message = m_messages.front();
     m_messages.pop_front();
@@ -40,15 +48,17 @@ void CommTransport::readMessages(const std::stop_token &stop)
     constexpr int longestWait = 100; // until it notices that it is to stop
     while (!stop.stop_requested()) {
         const frame::Received received = m_input.api->readFrame(m_input.port);
-        if (!received.payload.isEmpty()) {
+        const bool isDead = received.state == frame::State::Incomplete &&
+                            !m_input.api->waitReadable(m_input.port, longestWait);
+        {
             const std::lock_guard lock(m_mutex);
-            m_messages.push_back(received.payload);
-            m_arrival.notify_one();
-        } else if (received.state != frame::State::Incomplete ||
-                   !m_input.api->waitReadable(m_input.port, longestWait)) {
-            // A port without a device fails at once, again and again.
-            std::this_thread::sleep_for(10ms);
+            m_isPortDead = isDead;
+            if (!received.payload.isEmpty())
+                m_messages.push_back(received.payload);
         }
+        m_news.notify_one();
+        if (isDead)
+            std::this_thread::sleep_for(10ms); // no wait will do it
     }
 }
 

@@ -18,6 +18,7 @@ public:
     void bind(const CommHandle &input, const CommHandle &output);
     void unbind(); // when it returns, nobody uses the ports any more
     bool isBound() const { return m_output.isValid(); }
+    bool isAlive(); // bound, and the device has not been unplugged
     const CommHandle &input() const { return m_input; }
     const CommHandle &output() const { return m_output; }
 
@@ -28,9 +29,10 @@ private:
     void readMessages(const std::stop_token &stop);
 
     CommHandle m_input, m_output;
-    std::mutex m_mutex; // guards the messages
-    std::condition_variable m_arrival;
+    std::mutex m_mutex; // guards what the reader has to tell
+    std::condition_variable m_news;
     std::deque<QByteArray> m_messages;
+    bool m_isPortDead = false;
     std::jthread m_reader;
 };
 

@@ -86,7 +86,7 @@ QString nameFrom(const QByteArray &bytes)
 
 void keepBlock(DeviceState &state, BoxComValue id, int index, const QByteArray &data)
 {
-    if (index >= 2 * 16)
+    if (index >= portNameCount)
         return;
     if (id == BoxComValue::PresetPortNames)
         state.presetPortNames.names[index / 16][index % 16] = nameFrom(data);

@@ -66,3 +66,4 @@ enum class BoxComButtonMode : quint32 { ResetControllers, SystemReset, AllNotesO
 enum class BoxComAnimation : quint32 { None, Erasing, Flashing };
 
 constexpr int activePreset = 255; // in place of a slot
+constexpr int portNameCount = 32; // 16 inputs, then 16 outputs

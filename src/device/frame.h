@@ -10,7 +10,7 @@ constexpr int maxPayload = 1023;
 enum class State { Incomplete, Damaged, Complete };
 
 struct Received {
-    State state = State::Damaged;
+    State state = State::Incomplete;
     QByteArray payload; // of a complete frame
 };
 

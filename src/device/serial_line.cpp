@@ -52,19 +52,15 @@ frame::Received SerialLine::readFrame()
     if (m_isStale.exchange(false))
         m_received.clear();
     std::array<char, 256> bytes;
-    // An unplugged port says here that it has failed.
-    const int waiting = sp_input_waiting(m_port.get());
-    const int count =
-        waiting <= 0 ? waiting : sp_nonblocking_read(m_port.get(), bytes.data(), bytes.size());
-    if (count < 0)
-        return {frame::State::Damaged, {}};
-    m_received.append(bytes.data(), count);
+    const int count = sp_nonblocking_read(m_port.get(), bytes.data(), bytes.size());
+    m_received.append(bytes.data(), std::max(count, 0));
     return frame::takeFirst(m_received);
 }
 
 bool SerialLine::waitReadable(int milliseconds)
 {
-    return sp_wait(m_readable.get(), milliseconds) == SP_OK;
+    // The wait for an unplugged device succeeds at once; only then it shows that the port is dead.
+    return sp_wait(m_readable.get(), milliseconds) == SP_OK && sp_input_waiting(m_port.get()) >= 0;
 }
 
 bool SerialLine::resync()

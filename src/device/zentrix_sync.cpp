@@ -37,12 +37,12 @@ bool ZentrixSync::isSynced() const
 void ZentrixSync::setStatus(Status status)
 {
     m_status = status;
-    m_pingTimer.stop();
-    m_monitorTimer.stop();
-    if (status != Status::Disconnected)
-        m_pingTimer.start(pingInterval);
-    if (isConnected())
-        m_monitorTimer.start(monitorInterval);
+    m_pingTimer.start(pingInterval);
+    m_monitorTimer.start(monitorInterval);
+    if (status == Status::Disconnected)
+        m_pingTimer.stop();
+    if (!isConnected())
+        m_monitorTimer.stop();
     emit statusChanged(status);
 }
 
@@ -81,7 +81,7 @@ std::optional<BoxCom::Reply> ZentrixSync::waitForReply(quint8 sequence, int mill
     constexpr int longestStandstill = 10;
     const QScopedValueRollback waiting(m_isWaiting, true);
     const QDeadlineTimer deadline(milliseconds);
-    while (sequence != 0 && isLinkOpen() && !deadline.hasExpired()) {
+    while (sequence != 0 && m_transport.isAlive() && !deadline.hasExpired()) {
         const auto left = static_cast<int>(deadline.remainingTime());
         if (const auto reply = m_protocol.await(sequence, std::min(left, longestStandstill)))
             return reply;

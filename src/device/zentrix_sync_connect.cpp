@@ -4,7 +4,6 @@ namespace {
 
 constexpr quint32 editorRevision = 6; // of the data formats
 constexpr version_info_t firstBootloader{1, 0, 0}, firstWithNames{1, 12, 1};
-constexpr int portCount = 32; // inputs, then outputs
 
 // What the firmware can do from a version on, as long as it runs.
 constexpr struct {
@@ -86,7 +85,7 @@ bool ZentrixSync::readDeviceNames()
         return true;
     if (!transact(request::readBytes(BoxComValue::DeviceName)))
         return false;
-    for (int port = 0; port < portCount; ++port) {
+    for (int port = 0; port < portNameCount; ++port) {
         if (!transact(request::readBlock(BoxComValue::DevicePortNames, port)))
             return false;
     }
@@ -147,4 +146,12 @@ bool ZentrixSync::readMicrotunings()
         m_device.microtunings[slot] = {description, cents};
     }
     return true;
+}
+
+bool ZentrixSync::restartDevice(RestartInto program)
+{
+    // The device is gone before it could answer.
+    const bool isWritten = m_protocol.send(request::restart(static_cast<quint8>(program))) != 0;
+    disconnectPorts();
+    return isWritten;
 }
