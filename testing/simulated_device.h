@@ -1,0 +1,77 @@
+#pragma once
+
+#include "testing/simulated_memory.h"
+
+#include <QString>
+
+#include <chrono>
+#include <mutex>
+#include <thread>
+
+class PseudoTerminal;
+
+// A Zentrix without the hardware. It sits at a pseudo-terminal, which the serial port library takes
+// for a USB port (simulated_ports.cpp), and answers on a thread of its own. All calls may come from
+// any thread.
+class SimulatedDevice final : private BoxCom::ITransport, private BoxCom::IResponder
+{
+public:
+    // Plugged in. The folder holds the ports of all devices; without one, it is this program's own.
+    explicit SimulatedDevice(const QByteArray &serial = "ZX-0000001", QString folder = {});
+    ~SimulatedDevice();
+    Q_DISABLE_COPY_MOVE(SimulatedDevice)
+
+    void plug();
+    void unplug();
+
+    // Runs the function while the device stands still, and gives what it returns.
+    template <typename Function> auto with(Function function)
+    {
+        const std::lock_guard lock(m_mutex);
+        return function(m_memory);
+    }
+
+    // What goes wrong with the next requests of one kind.
+    enum class Fault { Refused, Silent, Late, Damaged, Unplugged };
+    void fail(Opcode opcode, Fault fault, int times = 1, std::chrono::milliseconds delay = {});
+
+    std::vector<BoxComMessage> takeRequests(); // since the last call
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    struct PlannedFault {
+        Opcode opcode;
+        Fault fault;
+        int times;
+        std::chrono::milliseconds delay;
+    };
+    struct Frame {
+        Clock::time_point due;
+        QByteArray bytes;
+    };
+
+    void run(const std::stop_token &stop);
+    void takeFrames();
+    void takeMessage(const QByteArray &message);
+    void sendLateFrames();
+    void connectLine();
+
+    bool send(const QByteArray &message) override;
+    QByteArray receive(int) override { return {}; } // run() hands the messages over
+    std::optional<BoxComMessage> answer(const BoxComMessage &request) override;
+    bool hasFault(Fault fault) const { return m_fault && m_fault->fault == fault; }
+
+    const QString m_folder;
+    std::mutex m_mutex; // guards all that follows
+    SimulatedMemory m_memory;
+    BoxCom m_protocol{*this, this};
+    std::shared_ptr<PseudoTerminal> m_line;       // null while unplugged
+    std::optional<Clock::time_point> m_returnsAt; // from a restart
+    QByteArray m_received;
+    std::vector<BoxComMessage> m_requests;
+    std::vector<PlannedFault> m_faults;
+    std::optional<PlannedFault> m_fault; // with the request that is answered now
+    std::vector<Frame> m_lateFrames;
+    std::jthread m_thread;
+};

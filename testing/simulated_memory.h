@@ -1,0 +1,100 @@
+#pragma once
+
+#include "device/box_com.h"
+#include "engine/heap_pipes.h"
+#include "model/version_info.h"
+
+#include <QMap>
+
+#include <bitset>
+#include <memory>
+
+using SimulatedPortNames = std::array<QByteArray, portNameCount>;
+
+// A preset as the device holds it. Nothing in it needs to make sense.
+struct SimulatedPreset {
+    HeapPipes store{MidiPipes::maxSlots, 512};
+    SimulatedPortNames portNames;
+    QByteArray comments = QByteArray(1024, '\0');
+    QByteArray name;
+};
+
+struct SimulatedMicrotuning {
+    QMap<int, std::pair<quint64, quint64>> pieces; // as they were written
+    QByteArray description;
+};
+
+// What a simulated Zentrix remembers, and how it answers requests from that. Tests may read and
+// change all of it.
+class SimulatedMemory final : public BoxCom::IResponder
+{
+public:
+    SimulatedMemory();
+
+    std::optional<BoxComMessage> answer(const BoxComMessage &request) override;
+
+    SimulatedPreset &live() { return *m_live; }
+    SimulatedPreset &stored(int slot) { return *m_stored[slot]; }
+    // What people do at the device.
+    void load(int slot);
+    void turnKnob(pipe_id_t pipe, ParamIndex param, quint32 value);
+
+    void restartNow();
+
+    QByteArray serial = "ZX-0000001";
+    version_info_t firmware{1, 16, 9};
+    BoxComMode mode = BoxComMode::Application;
+    // What it just keeps, by its id.
+    QMap<BoxComValue, quint32> values;
+    QMap<BoxComValue, QByteArray> bytes;
+    SimulatedPortNames portNames;
+    std::array<SimulatedMicrotuning, 8> microtunings;
+    int settingsStored = 0; // as many times
+
+    std::bitset<MidiPipes::maxSlots> changedPipes;
+    QByteArray probeStream;
+    std::optional<quint32> ticks; // nothing: the clock runs
+
+    QByteArray flashLead;
+    QMap<int, QByteArray> flashPages;
+    version_info_t flashedFirmware{1, 16, 9}; // what the flashed image holds
+    std::optional<quint8> restart;            // the mode that was asked for
+
+private:
+    // Arrives in pieces, and is taken over as a whole.
+    struct Names {
+        int presetNameLength = 0;
+        QByteArray presetName;
+        std::optional<QByteArray> device;
+        SimulatedPortNames ports;
+        QByteArray portLengths;
+        std::optional<quint32> usbId;
+    };
+
+    bool knows(const BoxComMessage &request) const;
+    std::optional<BoxComMessage> read(const BoxComMessage &request);
+    bool write(const BoxComMessage &request);
+    bool writePreset(const BoxComMessage &request);
+    bool flash(const BoxComMessage &request);
+
+    std::optional<quint32> value(BoxComValue id);
+    std::optional<quint32> value(BoxComValue id, quint32 argument);
+    std::optional<QByteArray> byteString(BoxComValue id);
+    std::optional<QByteArray> block(BoxComValue id, int index);
+    bool setValue(BoxComValue id, quint32 value);
+    bool setBytes(BoxComValue id, const QByteArray &data);
+    bool setBlock(BoxComValue id, int index, const QByteArray &data);
+    bool runCommand(quint16 command, quint32 argument);
+    void setPendingMicrotuning(quint32 slot);
+    void setNamesBatch(bool isOpen);
+
+    SimulatedPreset &readPreset(); // the one that is read now
+    QByteArray &presetName();
+    bool isStored(int slot) const { return m_stored[slot]->store.usedCount() > 1; }
+
+    std::unique_ptr<SimulatedPreset> m_live = std::make_unique<SimulatedPreset>();
+    std::array<std::unique_ptr<SimulatedPreset>, 8> m_stored;
+    std::optional<Names> m_names;
+    SimulatedMicrotuning m_microtuning; // on its way
+    QByteArray m_flashBuffer;
+};
