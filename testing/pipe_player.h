@@ -3,6 +3,7 @@
 #include "engine/kinds/io_pipes.h"
 #include "engine/midi_pipeline.h"
 #include "engine/pipe_graph.h"
+#include "engine/pipe_kind.h"
 #include "testing/engine_host.h"
 #include "testing/event_text.h"
 
@@ -107,6 +108,13 @@ private:
     std::uint64_t m_lastPlayed = 0;
     QStringList m_played;
 };
+
+inline pipe_t with(pipe_t pipe, std::initializer_list<std::pair<ParamIndex, std::uint32_t>> params)
+{
+    for (const auto &[param, value] : params)
+        pipe_set_param(pipe, param, value);
+    return pipe;
+}
 
 // Tables of scripts: each row plays one through a pipe that stands between port 0 and port 0, or
 // starts the chain if it makes events itself.

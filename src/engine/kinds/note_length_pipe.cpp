@@ -1,34 +1,213 @@
 #include "engine/kinds/note_length_pipe.h"
 
+#include "engine/bounded_list.h"
+#include "engine/clock_divisions.h"
 #include "engine/kinds/kinds.h"
+
+#include <algorithm>
 
 namespace midilib::kinds {
 namespace {
 
+constexpr ParamIndex lengthParam = 1, triggerParam = 3, syncParam = 4;
 // The length is in MIDI clocks when synced, else in milliseconds like the decay.
 constexpr Field length{0, 0, 16}, sync{3, 0, 1}, startsOnNoteOn{3, 1, 1}, gate{4, 0, 8},
     decay{6, 0, 16};
 
 // clang-format off
 constexpr ParamRow noteLengthParams[] = {
-    {1, length},
-    {2, gate},
-    {3, startsOnNoteOn, inverted, unmapped, 1, inverted}, // trigger: 0 Note On, 1 Note Off
-    {4, sync,           onOff},
-    {5, decay},
+    {lengthParam,  length,         same,     squared<1, 4000>},
+    {2,            gate,           same,     upTo<255>},
+    {triggerParam, startsOnNoteOn, inverted, upperHalf, 1, inverted}, // 0 Note On, 1 Note Off
+    {syncParam,    sync,           onOff,    upperHalf},
+    {5,            decay,          same,     squared<1, 60000>},
 };
 // clang-format on
+
+// A note that sounds, or whose key is down. When the key's release starts the note, the key has an
+// entry of its own: the note before may still sound.
+struct TimedNote {
+    std::uint16_t start = 0;   // of the sound, else of the press, which is always in milliseconds
+    std::uint8_t velocity = 0; // of the Note Off to come, else of the press
+    bool isKeyDown : 1 = false, isSounding : 1 = false;
+    std::uint8_t channel : 4 = 0;
+    std::uint8_t note = 0;
+
+    bool isOf(const midi_event_t &event) const
+    {
+        return note == event.data1() && channel == event.channel();
+    }
+};
+
+struct NoteLengthState {
+    BoundedList<TimedNote, 44> notes;
+    std::uint16_t clocks, lastClock; // how many came, and when the last one did
+};
 
 class NoteLengthPipe final : public BasePipe
 {
 public:
-    using BasePipe::BasePipe;
+    constexpr NoteLengthPipe() : BasePipe(noteLengthParams) {}
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
-        if (param == 4 && onOff(value) != sync.read(*context.pipe))
-            length.write(*context.pipe, value ? 24 : 250);
+        const pipe_t before = *context.pipe;
         BasePipe::setParam(context, param, value);
+        if (*context.pipe == before)
+            return;
+        if (param == syncParam)
+            length.write(*context.pipe, value ? 24 : 250);
+        const bool changesEnds = param == 0 || param == triggerParam || param == syncParam;
+        if (context.isLive() && changesEnds && before.isActive())
+            endAllNotes(context);
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        const pipe_t &pipe = *context.pipe;
+        const bool playsAtOnce = startsOnNoteOn.read(pipe);
+        if (!pipe.isActive())
+            return context.send(event);
+        if (event.isNoteOn())
+            return playsAtOnce ? startNote(context, event) : pressKey(context, event);
+        if (event.isNoteOff())
+            return playsAtOnce ? keepNote(context, event) : releaseKey(context, event);
+        if (midi_packet_is_internal_control(event)) // notes end by their length
+            return;
+
+        auto &state = context.stateAs<NoteLengthState>();
+        if (const ChannelSet silenced = midi_packet_is_all_notes_off(event)) {
+            state.notes.removeIf(
+                [&](const TimedNote &note) { return silenced >> note.channel & 1; });
+        } else if (midi_packet_get_filter_type(event) == filter_type::clock && sync.read(pipe)) {
+            ++state.clocks;
+            state.lastClock = context.host->nowMillis();
+            endDueNotes(context);
+        }
+        context.send(event);
+    }
+
+    void tick(const PipeContext &context, std::uint8_t) const override
+    {
+        if (!sync.read(*context.pipe))
+            return endDueNotes(context);
+        constexpr int longestPause = 999;
+        auto &lastClock = context.stateAs<NoteLengthState>().lastClock;
+        const std::uint16_t now = context.host->nowMillis();
+        if (static_cast<std::uint16_t>(now - lastClock) > longestPause) {
+            lastClock = now;
+            endAllNotes(context);
+        }
+    }
+
+private:
+    std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
+                                             std::uint8_t control) const override
+    {
+        return param == lengthParam && sync.read(pipe)
+                   ? divisionOf<timeDivisionTicks>(control)
+                   : BasePipe::mappedValue(pipe, param, control);
+    }
+
+    static std::uint16_t now(const PipeContext &context)
+    {
+        return sync.read(*context.pipe) ? context.stateAs<NoteLengthState>().clocks
+                                        : context.host->nowMillis();
+    }
+
+    static void startNote(const PipeContext &context, const midi_event_t &event)
+    {
+        endNote(context, event);
+        add(context, event, {.start = now(context), .isKeyDown = true, .isSounding = true});
+        context.send(event);
+    }
+
+    static void keepNote(const PipeContext &context, const midi_event_t &event)
+    {
+        auto &notes = context.stateAs<NoteLengthState>().notes;
+        const auto note =
+            std::ranges::find_if(notes, [&](const TimedNote &note) { return note.isOf(event); });
+        if (note == notes.end())
+            return context.send(event);
+        note->velocity = event.data2();
+        note->isKeyDown = false;
+        if (!note->isSounding)
+            notes.remove(note);
+    }
+
+    static void pressKey(const PipeContext &context, const midi_event_t &event)
+    {
+        context.stateAs<NoteLengthState>().notes.removeIf(
+            [&](const TimedNote &note) { return note.isOf(event) && note.isKeyDown; });
+        add(context, event,
+            {.start = context.host->nowMillis(), .velocity = event.data2(), .isKeyDown = true});
+    }
+
+    // The longer the key was down, the softer the note.
+    static void releaseKey(const PipeContext &context, const midi_event_t &event)
+    {
+        auto &notes = context.stateAs<NoteLengthState>().notes;
+        const auto key = std::ranges::find_if(
+            notes, [&](const TimedNote &note) { return note.isOf(event) && note.isKeyDown; });
+        if (key == notes.end())
+            return context.send(event);
+        const std::uint32_t silentAfter = decay.read(*context.pipe);
+        const std::uint16_t held = context.host->nowMillis() - key->start;
+        const std::uint32_t velocity =
+            held < silentAfter ? (silentAfter - held) * key->velocity / silentAfter : 0;
+
+        endNote(context, event);
+        if (velocity == 0)
+            return;
+        add(context, event, {.start = now(context), .velocity = event.data2(), .isSounding = true});
+        context.send(midi_event_t::noteOn(event.channel(), event.data1(), velocity));
+    }
+
+    static void add(const PipeContext &context, const midi_event_t &event, TimedNote note)
+    {
+        note.note = event.data1();
+        note.channel = event.channel() & 0x0F;
+        auto &notes = context.stateAs<NoteLengthState>().notes;
+        if (notes.isFull())
+            silence(context, notes.takeFirst());
+        notes.append(note);
+    }
+
+    static void silence(const PipeContext &context, const TimedNote &note)
+    {
+        if (note.isSounding)
+            context.send(midi_event_t::noteOff(note.channel, note.note, note.velocity));
+    }
+
+    static void endNote(const PipeContext &context, const midi_event_t &event)
+    {
+        context.stateAs<NoteLengthState>().notes.removeIf([&](const TimedNote &note) {
+            if (note.isOf(event))
+                silence(context, note);
+            return note.isOf(event);
+        });
+    }
+
+    static void endDueNotes(const PipeContext &context)
+    {
+        constexpr std::uint32_t longest = 0xF000; // the time of a note wraps around soon after
+        const pipe_t &pipe = *context.pipe;
+        const std::uint32_t sounding =
+            std::min(2 * gate.read(pipe) * length.read(pipe) / 255, longest);
+        auto &notes = context.stateAs<NoteLengthState>().notes;
+        for (TimedNote &note : notes) {
+            if (static_cast<std::uint16_t>(now(context) - note.start) < sounding)
+                continue;
+            silence(context, note);
+            note.isSounding = false;
+        }
+        notes.removeIf([](const TimedNote &note) { return !note.isKeyDown && !note.isSounding; });
+    }
+
+    static void endAllNotes(const PipeContext &context)
+    {
+        context.releaseAllChannels();
+        context.stateAs<NoteLengthState>().notes.clear();
     }
 };
 
@@ -36,7 +215,7 @@ public:
 
 const IPipe &noteLength()
 {
-    static constexpr NoteLengthPipe pipe(noteLengthParams);
+    static constexpr NoteLengthPipe pipe;
     return pipe;
 }
 
