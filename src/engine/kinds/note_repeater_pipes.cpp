@@ -1,5 +1,7 @@
 #include "engine/kinds/note_repeater_pipes.h"
 
+#include "engine/clock_divisions.h"
+#include "engine/kinds/arpeggio.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -20,38 +22,337 @@ constexpr Rule length = [](std::uint32_t value) {
 constexpr Rule lessEight = [](std::uint32_t value) { return value - 8; };
 constexpr Rule plusEight = [](std::uint32_t value) { return value + 8; };
 constexpr Rule alwaysOn = [](std::uint32_t) -> std::uint32_t { return 1; };
+constexpr Rule sevenOctaves = [](std::uint32_t control) { return fraction<14, 127>(control) + 1; };
+constexpr Rule oneTo16 = [](std::uint32_t control) { return choiceOf<16>(control) + 1; };
+
+constexpr ParamIndex lengthParam = 2, quantizeParam = 3, typeParam = 6, stepsPerOctaveParam = 11;
 
 // The first five are those of the Note Repeater too.
 // clang-format off
 constexpr ParamRow arpeggiatorParams[] = {
-    {1,  timeDivision},
-    {2,  noteLength,           length},
-    {3,  quantizeNoteEnds,     onOff},
-    {4,  swing},
-    {5,  accent},
-    {6,  type,                 same, unmapped,      1, same,      0, 13},
-    {7,  octaveRange,          lessEight, unmapped, 1, plusEight, 0, 15},
-    {8,  repetitions,          lessOne, unmapped,   1, plusOne,   1, 16},
-    {9,  retriggerOctave,      onOff},
-    {10, retriggerRepetitions, onOff, unmapped,     1, alwaysOn}, // has no effect: can only be cleared
-    {11, stepsPerOctave,       lessOne, unmapped,   1, plusOne,   1, 16},
+    {1,                   timeDivision,         same,      divisionOf<timeDivisionTicks>},
+    {lengthParam,         noteLength,           length,    squared<4, 12500>},
+    {quantizeParam,       quantizeNoteEnds,     onOff,     upperHalf},
+    {4,                   swing,                same,      upTo<255>},
+    {5,                   accent,               same,      upTo<255>},
+    {typeParam,           type,                 same,      choiceOf<14>, 1, same,      0, 13},
+    {7,                   octaveRange,          lessEight, sevenOctaves, 1, plusEight, 0, 15},
+    {8,                   repetitions,          lessOne,   oneTo16,      1, plusOne,   1, 16},
+    {9,                   retriggerOctave,      onOff,     upperHalf},
+    {10,                  retriggerRepetitions, onOff,     upperHalf,    1, alwaysOn}, // has no effect: can only be cleared
+    {stepsPerOctaveParam, stepsPerOctave,       lessOne,   oneTo16,      1, plusOne,   1, 16},
 };
 // clang-format on
 constexpr std::span repeaterParams = std::span(arpeggiatorParams).first<5>();
 
-class NoteRepeaterPipe final : public BasePipe
+struct RepeaterState {
+    HeldNotes keys;
+    std::uint32_t sinceOnBeat;   // in steps of 320 microseconds, like the next one
+    std::uint32_t untilOffBeat;  // while one that swings is due
+    std::uint16_t clocks;        // of the 16 bars that count
+    std::uint16_t untilNotesEnd; // in the unit of the note length, while some sound
+    std::uint8_t velocity;
+    bool isOffBeat; // the next step
+
+    // Of the Arpeggiator alone
+    Arpeggio way;
+    Arpeggio::Key key;
+    std::int8_t transposition; // of the last step
+    std::uint8_t repetitionsLeft : 5, isNoteSounding : 1, isChordSounding : 1;
+};
+
+// Takes the keys that are down, and plays something of them with each step of the clock.
+class SteppingPipe : public BasePipe
 {
 public:
     using BasePipe::BasePipe;
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
-        pipe_t &pipe = *context.pipe;
-        if (pipe.kind() == kind::arpeggiator && value == getParam(context, param))
-            return;
+        if (context.isLive() && param == 0 && value != 0) {
+            endStep(context);
+            reset(context.stateAs<RepeaterState>());
+        }
         BasePipe::setParam(context, param, value);
-        if (param == 3)
-            noteLength.write(pipe, value ? 12 : 312); // an eighth note, or 100 ms
+        if (param == quantizeParam)
+            noteLength.write(*context.pipe, value ? 12 : 312); // an eighth note, or 100 ms
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        auto &state = context.stateAs<RepeaterState>();
+        const bool isActive = context.pipe->isActive();
+        switch (midi_packet_get_filter_type(event)) {
+        case filter_type::noteOn:
+            state.velocity = event.data2();
+            break;
+        case filter_type::noteOff:
+            if (isActive)
+                releaseKey(context, event);
+            break;
+        case filter_type::polyAftertouch:
+            state.velocity = std::max<std::uint8_t>(event.data2(), 1);
+            break;
+        case filter_type::channelPressure:
+            state.velocity = std::max<std::uint8_t>(event.data1(), 1);
+            break;
+        case filter_type::start:
+            state.clocks = 0;
+            reset(state);
+            break;
+        case filter_type::songPosition:
+            endStep(context);
+            resetBeat(state);
+            state.clocks = 6 * (event.data2() << 7 | event.data1()) % division(*context.pipe);
+            break;
+        case filter_type::clock:
+            if (isActive)
+                countClock(context);
+            state.clocks = (state.clocks + 1) % 1536;
+            break;
+        }
+        state.keys.track(event);
+        if (!isActive || !(event.isNoteOn() || event.isNoteOff()))
+            context.send(event);
+    }
+
+    void tick(const PipeContext &context, std::uint8_t elapsed) const override
+    {
+        auto &state = context.stateAs<RepeaterState>();
+        if (state.untilOffBeat > elapsed) {
+            state.untilOffBeat -= elapsed;
+        } else if (state.untilOffBeat > 0) {
+            state.untilOffBeat = 0;
+            beginStep(context, true);
+        }
+        if (!quantizeNoteEnds.read(*context.pipe))
+            countDown(context, elapsed);
+        state.sinceOnBeat += elapsed;
+    }
+
+protected:
+    ~SteppingPipe() = default;
+
+    virtual void playStep(const PipeContext &context, int velocity) const = 0;
+    virtual void endNotes(const PipeContext &context) const = 0; // of the last step
+    virtual void releaseKey(const PipeContext &context, const midi_event_t &event) const = 0;
+    virtual void reset(RepeaterState &state) const { resetBeat(state); }
+
+    void endStep(const PipeContext &context) const
+    {
+        auto &left = context.stateAs<RepeaterState>().untilNotesEnd;
+        if (left > 0)
+            endNotes(context);
+        left = 0;
+    }
+
+private:
+    std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
+                                             std::uint8_t control) const override
+    {
+        return param == lengthParam && quantizeNoteEnds.read(pipe)
+                   ? divisionOf<timeDivisionTicks>(control)
+                   : BasePipe::mappedValue(pipe, param, control);
+    }
+
+    static int division(const pipe_t &pipe)
+    {
+        return std::max(static_cast<int>(timeDivision.read(pipe)), 1);
+    }
+
+    static void resetBeat(RepeaterState &state)
+    {
+        state.sinceOnBeat = state.untilOffBeat = 0;
+        state.isOffBeat = false;
+    }
+
+    void countClock(const PipeContext &context) const
+    {
+        const pipe_t &pipe = *context.pipe;
+        auto &state = context.stateAs<RepeaterState>();
+        if (state.clocks % division(pipe) == 0) {
+            if (state.isOffBeat)
+                state.untilOffBeat = swing.read(pipe) * state.sinceOnBeat / 320;
+            else
+                state.sinceOnBeat = 0;
+            if (!state.isOffBeat || state.untilOffBeat == 0)
+                beginStep(context, state.isOffBeat);
+            state.isOffBeat = !state.isOffBeat;
+        }
+        if (quantizeNoteEnds.read(pipe))
+            countDown(context, 1);
+    }
+
+    void beginStep(const PipeContext &context, bool isAccented) const
+    {
+        const pipe_t &pipe = *context.pipe;
+        auto &state = context.stateAs<RepeaterState>();
+        std::uint32_t velocity = state.velocity;
+        if (isAccented)
+            velocity = std::min(2 * velocity * accent.read(pipe) / 255, 127u);
+        endStep(context);
+        playStep(context, velocity);
+        state.untilNotesEnd = std::max(noteLength.read(pipe), 1u);
+    }
+
+    void countDown(const PipeContext &context, int elapsed) const
+    {
+        auto &left = context.stateAs<RepeaterState>().untilNotesEnd;
+        if (left > elapsed)
+            left -= elapsed;
+        else
+            endStep(context);
+    }
+};
+
+// Plays all of them again.
+class NoteRepeaterPipe final : public SteppingPipe
+{
+public:
+    constexpr NoteRepeaterPipe() : SteppingPipe(repeaterParams) {}
+
+private:
+    void playStep(const PipeContext &context, int velocity) const override
+    {
+        if (velocity == 0)
+            return;
+        for (const auto &[note, channel] : context.stateAs<RepeaterState>().keys)
+            context.send(midi_event_t::noteOn(channel, note, velocity));
+    }
+    void endNotes(const PipeContext &context) const override { context.releaseAllChannels(); }
+    void releaseKey(const PipeContext &context, const midi_event_t &event) const override
+    {
+        context.send(event);
+    }
+};
+
+// Plays one after another, in the order of a pattern.
+class ArpeggiatorPipe final : public SteppingPipe
+{
+public:
+    constexpr ArpeggiatorPipe() : SteppingPipe(arpeggiatorParams) {}
+
+    void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
+    {
+        if (value == getParam(context, param))
+            return;
+        const pipe_t before = *context.pipe;
+        SteppingPipe::setParam(context, param, value);
+        if (!context.isLive() || *context.pipe == before)
+            return;
+
+        auto &way = context.stateAs<RepeaterState>().way;
+        const auto [lowest, highest] = std::minmax({lastOctave(*context.pipe), 0});
+        const int octave = std::clamp<int>(way.octave, lowest, highest);
+        if (param == typeParam || param == stepsPerOctaveParam || octave != way.octave)
+            endStep(context);
+        way.octave = static_cast<std::int8_t>(octave);
+    }
+
+private:
+    enum : std::uint32_t { Chords = 10, Random };
+
+    static int lastOctave(const pipe_t &pipe) { return static_cast<int>(octaveRange.read(pipe)); }
+
+    void reset(RepeaterState &state) const override
+    {
+        SteppingPipe::reset(state);
+        state.way = {};
+        state.repetitionsLeft = 0;
+    }
+
+    void playStep(const PipeContext &context, int velocity) const override
+    {
+        const pipe_t &pipe = *context.pipe;
+        auto &state = context.stateAs<RepeaterState>();
+        if (state.keys.channels() == 0)
+            return rest(context);
+        const bool isRepeated = state.repetitionsLeft > 0;
+        if (!isRepeated)
+            state.repetitionsLeft = repetitions.read(pipe) + 1;
+        --state.repetitionsLeft;
+
+        const std::uint32_t pattern = type.read(pipe);
+        if (!isRepeated && pattern == Random)
+            drawKey(context);
+        else if (!isRepeated && pattern != Chords)
+            state.key = state.way.next(state.keys, static_cast<int>(pattern), lastOctave(pipe));
+
+        state.transposition = state.way.octave * static_cast<int>(stepsPerOctave.read(pipe) + 1);
+        if (pattern == Chords)
+            playChord(context, velocity);
+        else
+            state.isNoteSounding = play(context, state.key.note, state.key.channel, velocity);
+    }
+
+    static bool play(const PipeContext &context, int key, int channel, int velocity)
+    {
+        return velocity > 0 && send(context, midi_event_t::noteOn(channel, key, velocity));
+    }
+
+    // Moves it to the octave of the step. False: there is no such note.
+    static bool send(const PipeContext &context, const midi_event_t &keyEvent)
+    {
+        const int note = keyEvent.data1() + context.stateAs<RepeaterState>().transposition;
+        if (note < 0 || note > 127)
+            return false;
+        context.send(keyEvent.withData1(note));
+        return true;
+    }
+
+    static void drawKey(const PipeContext &context)
+    {
+        auto &state = context.stateAs<RepeaterState>();
+        auto key = state.keys.begin();
+        for (auto skipped = context.host->nextRandom() % state.keys.count(); skipped > 0; --skipped)
+            ++key;
+        state.key = {static_cast<std::uint8_t>((*key).number),
+                     static_cast<std::uint8_t>((*key).channel)};
+        const int last = lastOctave(*context.pipe);
+        const int octave = static_cast<int>(context.host->nextRandom() % (std::abs(last) + 1));
+        state.way.octave = static_cast<std::int8_t>(last < 0 ? -octave : octave);
+    }
+
+    static void playChord(const PipeContext &context, int velocity)
+    {
+        auto &state = context.stateAs<RepeaterState>();
+        for (const auto &[note, channel] : state.keys)
+            state.isChordSounding |= play(context, note, channel, velocity);
+        if (!state.isChordSounding)
+            rest(context);
+        else if (state.repetitionsLeft == 0)
+            state.way.moveOctave(lastOctave(*context.pipe));
+    }
+
+    // The next key that is pressed begins the pattern.
+    static void rest(const PipeContext &context)
+    {
+        auto &state = context.stateAs<RepeaterState>();
+        state.way.rewind();
+        state.repetitionsLeft = 0;
+        if (retriggerOctave.read(*context.pipe))
+            state.way.octave = 0;
+    }
+
+    void releaseKey(const PipeContext &context, const midi_event_t &event) const override
+    {
+        auto &state = context.stateAs<RepeaterState>();
+        const bool isItsNote = state.isNoteSounding && state.key.note == event.data1() &&
+                               state.key.channel == event.channel();
+        if (!isItsNote && !state.isChordSounding)
+            return;
+        state.isNoteSounding = false;
+        send(context, event);
+    }
+
+    void endNotes(const PipeContext &context) const override
+    {
+        auto &state = context.stateAs<RepeaterState>();
+        if (state.isNoteSounding)
+            send(context, midi_event_t::noteOff(state.key.channel, state.key.note));
+        if (state.isChordSounding)
+            context.releaseAllChannels();
+        state.isNoteSounding = state.isChordSounding = false;
     }
 };
 
@@ -59,13 +360,13 @@ public:
 
 const IPipe &noteRepeater()
 {
-    static constexpr NoteRepeaterPipe pipe(repeaterParams);
+    static constexpr NoteRepeaterPipe pipe;
     return pipe;
 }
 
 const IPipe &arpeggiator()
 {
-    static constexpr NoteRepeaterPipe pipe(arpeggiatorParams);
+    static constexpr ArpeggiatorPipe pipe;
     return pipe;
 }
 
