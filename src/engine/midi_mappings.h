@@ -72,6 +72,7 @@ public:
 
     // For the pipeline that applies them: a record, and what `mapping_convert` keeps for it.
     ParamMapping &record(std::uint16_t id) { return m_records[id]; }
+    std::uint16_t idOf(const ParamMapping &record) const { return &record - m_records.data(); }
     std::uint8_t &lastValue(std::uint16_t id) { return m_lastValues[id]; }
 
 private:

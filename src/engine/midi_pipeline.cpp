@@ -86,6 +86,7 @@ midilib::PipeContext MidiPipeline::liveContext(pipe_id_t pipe)
     context.state = m_pipes.state(pipe);
     context.transport = this;
     context.host = &m_host;
+    context.mappings = &m_mappings;
     return context;
 }
 
@@ -191,16 +192,18 @@ void MidiPipeline::applyMapping(std::uint16_t id, const midi_event_t &event)
     const midilib::IPipe *const kind = midilib::kindOf(record);
     if (!kind || !m_pipes.isValidId(mapping.pipe))
         return;
-    const auto value = mapping_convert(mapping, event, m_mappings.lastValue(id));
-    if (!value)
-        return;
 
     // What the pipe sends may come back through a virtual port.
     mapping.setBusy(true);
     const int first = m_end;
     midilib::PipeContext context = liveContext(mapping.pipe);
     context.pipe = &record;
-    if (kind->applyMapping(context, mapping, *value))
+    // Until it is applied, the kind finds the value before in the store.
+    std::uint8_t last = m_mappings.lastValue(id);
+    const auto value = mapping_convert(mapping, event, last);
+    const bool hasChanged = value && kind->applyMapping(context, mapping, *value);
+    m_mappings.lastValue(id) = last;
+    if (hasChanged)
         PipeGraph(m_pipes).updateRouting(mapping.pipe, record);
     if (m_end != first) {
         report({.pipe = mapping.pipe, .cause = PipeActivity::Mapping, .event = event}, first);

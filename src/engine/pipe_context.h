@@ -5,12 +5,13 @@
 #include "engine/pipe_host.h"
 #include "engine/pipe_state.h"
 
+class MidiMappings;
 class MidiPipes;
 
 namespace midilib {
 
 // The pipe that an operation of a kind works on; it owns nothing. While a pipeline runs it is live:
-// state, transport and host are there, and events can be sent. In a document all three are null.
+// the last four are there, and events can be sent. In a document they are null.
 struct PipeContext {
     pipe_t *pipe; // the stored record, or a copy that the caller commits
     pipe_id_t id = 0;
@@ -18,6 +19,7 @@ struct PipeContext {
     PipeState *state = nullptr;
     IMidiEventTransport *transport = nullptr;
     IPipeHost *host = nullptr;
+    MidiMappings *mappings = nullptr;
 
     bool isLive() const { return state != nullptr; }
     template <typename State> State &stateAs() const { return state->as<State>(); }
@@ -31,7 +33,7 @@ struct PipeContext {
     // them.
     void releaseHeldNotes() const;
 
-    // To be called when events or time have changed the record: others may keep a copy of it.
+    // To be called when events or time have changed a parameter: others may keep a copy of it.
     void recordChanged() const;
 };
 

@@ -1,23 +1,110 @@
 #include "engine/kinds/cc_bank_pipe.h"
 
 #include "engine/kinds/kinds.h"
+#include "engine/midi_mappings.h"
 
 namespace midilib::kinds {
+namespace {
+
+constexpr int slotCount = 8;
+constexpr ParamIndex firstController = 1, firstValue = 9;
+constexpr Field channel{7, 4, 4}, immediate{0, 7, 1};
+
+// clang-format off
+constexpr ParamRow ccBankParams[] = {
+    {firstController, {4, 0, 7}, same, same, 4}, // of the first four slots, bit after bit
+    {5,               {0, 0, 7}, same, same},
+    {6,               {3, 0, 7}, same, same},
+    {7,               {8, 0, 7}, same, same},
+    {8,               {9, 0, 7}, same, same},
+    {17,              channel,   same, choiceOf<16>},
+    {18,              immediate, same, upperHalf, 1, same, 0, 1},
+};
+// clang-format on
+
+struct CCTableState {
+    std::array<std::uint16_t, slotCount> owners; // the mapping that a slot belongs to; 0: to none
+    std::array<std::uint8_t, slotCount> values;
+};
+
+// Sends the values that its slots are given.
+class CCBank final : public BasePipe
+{
+public:
+    constexpr CCBank() : BasePipe(ccBankParams) {}
+
+    void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
+    {
+        if (!isValue(param))
+            return BasePipe::setParam(context, param, value);
+        if (!context.isLive() || !context.pipe->isActive())
+            return;
+        auto &[owners, values] = context.stateAs<CCTableState>();
+        owners[param - firstValue] = 0;
+        if (value != values[param - firstValue])
+            sendValue(context, param, value);
+    }
+
+    std::uint32_t getParam(const PipeContext &context, ParamIndex param) const override
+    {
+        if (!isValue(param))
+            return BasePipe::getParam(context, param);
+        return context.isLive() ? context.stateAs<CCTableState>().values[param - firstValue] : 0;
+    }
+
+    bool applyMapping(const PipeContext &context, const ParamMapping &mapping,
+                      std::uint8_t value) const override
+    {
+        const ParamIndex param = mapping.parameter;
+        if (!isValue(param))
+            return BasePipe::applyMapping(context, mapping, value);
+        if (value > 127 || !context.pipe->isActive())
+            return false;
+        if (!immediate.read(*context.pipe) && !takesOver(context, mapping, value))
+            return false;
+        const std::uint32_t before = getParam(context, param);
+        sendValue(context, param, value);
+        return getParam(context, param) != before;
+    }
+
+private:
+    static bool isValue(ParamIndex param)
+    {
+        return param >= firstValue && param < firstValue + slotCount;
+    }
+
+    void sendValue(const PipeContext &context, ParamIndex param, std::uint32_t value) const
+    {
+        const int slot = param - firstValue;
+        const auto controller = getParam(context, firstController + slot);
+        context.send(
+            midi_event_t::controlChange(channel.read(*context.pipe), controller, value & 0x7F));
+        context.stateAs<CCTableState>().values[slot] = value & 0x7F;
+    }
+
+    // Lest a value jumps, a control gets the slot of another one only when it moves past it.
+    static bool takesOver(const PipeContext &context, const ParamMapping &mapping, int value)
+    {
+        const std::uint16_t id = context.mappings->idOf(mapping);
+        std::uint16_t &owner =
+            context.stateAs<CCTableState>().owners[mapping.parameter - firstValue];
+        const int place = context.mappings->lastValue(owner),
+                  before = context.mappings->lastValue(id);
+        const bool passes =
+            value < before ? value < place && place <= before : before <= place && place < value;
+        const bool hasNoOwner = place > 127;
+        if (owner != id && !hasNoOwner && (before > 127 || !passes))
+            return false;
+        owner = id;
+        return true;
+    }
+};
+
+} // namespace
 
 const IPipe &ccBank()
 {
-    // clang-format off
-    static constexpr ParamRow rows[] = {
-        {1,  {4, 0, 7}, same, unmapped, 4}, // the controllers of the first four slots, bit after bit
-        {5,  {0, 0, 7}},
-        {6,  {3, 0, 7}},
-        {7,  {8, 0, 7}},
-        {8,  {9, 0, 7}},
-        {17, {7, 4, 4}}, // channel
-        {18, {0, 7, 1}, same, unmapped, 1, same, 0, 1}, // mode
-    };
-    // clang-format on
-    static constexpr TablePipe pipe(rows);
+    static constexpr CCBank pipe;
     return pipe;
 }
 
