@@ -9,6 +9,8 @@
 #include <span>
 
 constexpr quint8 noMicrotuning = 255; // in place of a slot
+// What a Zentrix is on USB unless its owner says otherwise.
+constexpr quint16 defaultUsbVendorId = 0x16D0, defaultUsbProductId = 0x0C9C;
 
 // What the connected device last said of itself; all zero and empty without one.
 struct DeviceState {
@@ -45,7 +47,7 @@ struct DeviceState {
     quint32 customButtonMessageCapacity = 0;
     quint8 presetChangePortAndChannel = 0;
     quint8 flags0 = 0;
-    quint32 usbIdOverride = 0; // vendor id << 16 | product id; 0: none
+    quint32 usbIdOverride = 0; // vendor id << 16 | product id; 0: the default ones
 
     // For the flasher
     quint32 flashPageSize = 0, flashPageCount = 0, flashChunkIndex = 0;
