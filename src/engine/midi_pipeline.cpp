@@ -229,16 +229,8 @@ void MidiPipeline::informClocks(const midi_event_t &event)
 
 void MidiPipeline::trackSelection(const midi_event_t &event)
 {
-    // NRPN, then RPN; of each the LSB comes first, and is even.
-    constexpr int firstController = 98, firstOfRpn = 100, lastController = 101;
-    const int controller = event.data1();
-    if (event.codeIndex() != code_index::controlChange || controller < firstController ||
-        controller > lastController)
-        return;
-    ParamSelection &selection = m_host.outputPortState(event.cable(), event.channel());
-    selection.isRpn = controller >= firstOfRpn;
-    ParamSelection::Number &number = selection.isRpn ? selection.rpn : selection.nrpn;
-    (controller % 2 ? number.msb : number.lsb) = event.data2() & 0x7F;
+    if (event.codeIndex() == code_index::controlChange && ParamSelection::isSelector(event.data1()))
+        m_host.outputPortState(event.cable(), event.channel()).select(event.data1(), event.data2());
 }
 
 void MidiPipeline::report(const PipeActivity &activity, int firstSent)

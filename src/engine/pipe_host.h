@@ -12,6 +12,20 @@ struct ParamSelection {
     };
     Number rpn, nrpn;
     bool isRpn = false; // which of the two was selected last
+
+    // The controllers that select: NRPN, then RPN; of each the LSB comes first, and is even.
+    static constexpr bool isSelector(int controller)
+    {
+        return controller >= 98 && controller <= 101;
+    }
+    constexpr void select(int controller, std::uint8_t value)
+    {
+        isRpn = controller >= 100;
+        Number &number = isRpn ? rpn : nrpn;
+        (controller % 2 ? number.msb : number.lsb) = value & 0x7F;
+    }
+
+    friend constexpr bool operator==(const ParamSelection &, const ParamSelection &) = default;
 };
 
 // What the pipes of a running preset ask of the program that runs them.

@@ -1,81 +1,80 @@
 #include "engine/kinds/cc_pipes.h"
 
+#include "engine/kinds/cc_shared_data.h"
 #include "engine/kinds/kinds.h"
-
-#include <algorithm>
-
-namespace {
 
 using Settings = cc_value_settings_t;
 
-constexpr Field paramMSB{0, 0, 7}, paramLSB{3, 0, 7}, valueWord{4, 0, 30};
+namespace midilib::kinds {
+namespace {
 
-// The value settings as the value word holds them. The word is three times the range, plus the
-// update rule; a range is two 14-bit bounds, or from 2^28 up two 7-bit ones and the resolution.
-struct PackedSettings {
-    std::uint32_t low = 0, high = 0; // of 7 bits unless the resolution is 14-bit
-    std::uint32_t resolution = Settings::FourteenBit, updateOn = Settings::MSBAndLSB;
+// Sends its value as one controller, or as two.
+class CCPipe final : public CCSharedData
+{
+public:
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        const pipe_t &pipe = *context.pipe;
+        const auto part = partIn(event, pipe);
+        if (!part || !pipe.isActive())
+            return context.send(event);
+
+        auto &[wanted, sent] = valueOf(context, event.channel());
+        const int value = withPart(sent.number, *part, event.data2());
+        if (!takesChannel(pipe, event)) {
+            sent.set(value);
+            return context.send(event);
+        }
+        wanted.set(Limits(pipe).clamp(value));
+        context.stateAs<CCValueState>().wasUpperPart = *part == Upper;
+        sendValue(context, event.channel());
+        context.recordChanged();
+    }
+
+private:
+    static std::optional<Part> partIn(const midi_event_t &event, const pipe_t &pipe)
+    {
+        const Limits limits(pipe);
+        if (event.codeIndex() != code_index::controlChange)
+            return {};
+        if (event.data1() == paramMSB.read(pipe) && limits.include(Upper))
+            return Upper;
+        if (event.data1() == paramLSB.read(pipe) && limits.include(Lower))
+            return Lower;
+        return {};
+    }
+
+    void sendValue(const PipeContext &context, int channel) const override
+    {
+        const pipe_t &pipe = *context.pipe;
+        if (!pipe.isActive())
+            return;
+        const Limits limits(pipe);
+        auto &[wanted, sent] = valueOf(context, channel);
+        const int value = limits.toSend(wanted);
+        int changed = sent.changedBits(value) & bitsOf[limits.resolution];
+        if (changed == 0) { // it answers all the same
+            const bool wasUpperPart = context.stateAs<CCValueState>().wasUpperPart;
+            changed = limits.resolution == Whole ? bitsOf[wasUpperPart ? Upper : Lower]
+                                                 : bitsOf[limits.resolution];
+        }
+        if (changed & bitsOf[Upper])
+            context.send(midi_event_t::controlChange(channel, paramMSB.read(pipe), value >> 7));
+        if (changed & bitsOf[Lower])
+            context.send(midi_event_t::controlChange(channel, paramLSB.read(pipe), value & 0x7F));
+        sent.set(value);
+    }
 };
-
-constexpr std::uint32_t sevenBitRanges = 1u << 28;
-
-PackedSettings unpack(const pipe_t &pipe)
-{
-    const std::uint32_t word = valueWord.read(pipe), range = word / 3;
-    if (range < sevenBitRanges)
-        return {range & 0x3FFF, range >> 14, Settings::FourteenBit, word % 3};
-    if (range < sevenBitRanges + (2 << 14))
-        return {range & 0x7F, range >> 7 & 0x7F, range >> 14 & 1, word % 3};
-    return {};
-}
-
-void pack(pipe_t &pipe, const PackedSettings &settings)
-{
-    const auto &[low, high, resolution, updateOn] = settings;
-    const std::uint32_t range = resolution == Settings::FourteenBit
-                                    ? high << 14 | low
-                                    : sevenBitRanges | resolution << 14 | high << 7 | low;
-    valueWord.write(pipe, 3 * range + updateOn);
-}
-
-std::uint32_t packedBound(std::uint32_t bound, std::uint32_t resolution)
-{
-    bound &= 0x3FFF;
-    if (resolution == Settings::SevenBitMSB)
-        return bound >> 7;
-    return resolution == Settings::SevenBitLSB ? std::min(bound, 127u) : bound;
-}
-
-void setResolution(PackedSettings &settings, std::uint32_t resolution)
-{
-    settings.resolution = std::min<std::uint32_t>(resolution, Settings::FourteenBit);
-    if (settings.resolution == Settings::FourteenBit)
-        return;
-    if (settings.low > 127)
-        settings.low = 0;
-    settings.high = std::min(settings.high, 127u);
-}
 
 } // namespace
 
-cc_value_settings_t cc_get_value_settings(const pipe_t &pipe)
+const IPipe &cc()
 {
-    const PackedSettings packed = unpack(pipe);
-    const int shift = packed.resolution == Settings::SevenBitMSB ? 7 : 0;
-    return {static_cast<std::uint16_t>(packed.low << shift),
-            static_cast<std::uint16_t>(packed.high << shift),
-            static_cast<std::uint8_t>(packed.resolution),
-            static_cast<std::uint8_t>(packed.updateOn)};
+    static constexpr CCPipe pipe;
+    return pipe;
 }
 
-void cc_set_value_settings(pipe_t &pipe, const cc_value_settings_t &settings)
-{
-    const auto &[minimum, maximum, resolution, updateOn] = settings;
-    if (resolution > Settings::FourteenBit || updateOn > Settings::LSB)
-        return;
-    pack(pipe, {packedBound(minimum, resolution), packedBound(maximum, resolution), resolution,
-                updateOn});
-}
+} // namespace midilib::kinds
 
 std::uint16_t cc_get_catalog_id(const pipe_t &pipe)
 {
@@ -112,99 +111,3 @@ pipe_t make_cc_nrpn_pipe(bool nrpn, bool modifier)
     pipe_set_modifier_form(pipe, modifier);
     return pipe;
 }
-
-namespace midilib::kinds {
-namespace {
-
-// clang-format off
-constexpr ParamRow ccParams[] = {
-    {1,  paramMSB},
-    {2,  paramLSB},
-    {4,  {3, 7, 1}, onOff}, // use the incoming channel
-    {5,  {8, 0, 4}}, // channel
-    {8,  {1, 7, 1}, onOff}, // take the upper half of the value from an incoming controller,
-    {9,  {1, 0, 7}}, // which is this one;
-    {10, {2, 7, 1}, onOff}, // the same for the lower half
-    {11, {2, 0, 7}},
-    {13, {8, 5, 1}, onOff, unmapped, 3}, // always emit the parameter select, both halves, the end
-};
-// clang-format on
-
-// Answers for all three kinds, which share their records.
-class CCPipe final : public BasePipe
-{
-public:
-    constexpr CCPipe() : BasePipe(ccParams) {}
-
-    void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
-    {
-        pipe_t &pipe = *context.pipe;
-        if (!hasParam(pipe, param))
-            return;
-        PackedSettings settings = unpack(pipe);
-        switch (param) {
-        case 3:
-            paramMSB.write(pipe, value >> 7);
-            paramLSB.write(pipe, value);
-            return;
-        case 6:
-            settings.low = packedBound(value, settings.resolution);
-            break;
-        case 7:
-            settings.high = packedBound(value, settings.resolution);
-            break;
-        case 12:
-            settings.updateOn = zeroAbove<Settings::LSB>(value);
-            break;
-        case 16:
-            setResolution(settings, value);
-            break;
-        default:
-            BasePipe::setParam(context, param, value);
-            return;
-        }
-        pack(pipe, settings);
-    }
-
-    std::uint32_t getParam(const PipeContext &context, ParamIndex param) const override
-    {
-        const pipe_t &pipe = *context.pipe;
-        if (!hasParam(pipe, param))
-            return 0;
-        switch (param) {
-        case 3:
-            return paramMSB.read(pipe) << 7 | paramLSB.read(pipe);
-        case 6:
-            return cc_get_value_settings(pipe).minimum;
-        case 7:
-            return cc_get_value_settings(pipe).maximum;
-        case 12:
-            return cc_get_value_settings(pipe).updateOn;
-        case 16:
-            return cc_get_value_settings(pipe).resolution;
-        default:
-            return BasePipe::getParam(context, param);
-        }
-    }
-
-private:
-    static bool hasParam(const pipe_t &pipe, ParamIndex param)
-    {
-        if (param < 8 || param > 15)
-            return true;
-        if (pipe.kind() == kind::cc)
-            return false;
-        // A generator keeps its order and list link where a modifier has its value controllers.
-        return param > 11 || pipe_accepts_input(pipe);
-    }
-};
-
-constexpr CCPipe ccPipe;
-
-} // namespace
-
-const IPipe &cc() { return ccPipe; }
-const IPipe &ccRpn() { return ccPipe; }
-const IPipe &ccNrpn() { return ccPipe; }
-
-} // namespace midilib::kinds

@@ -61,6 +61,7 @@ const IPipe &lfoModifier();
 const IPipe &ccBank();
 // cc_pipes.cpp
 const IPipe &cc();
+// cc_nrpn_pipes.cpp
 const IPipe &ccRpn();
 const IPipe &ccNrpn();
 
