@@ -7,6 +7,7 @@
 #include "model/files/preset_stream.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/pipe_descriptor.h"
+#include "testing/random_edits.h"
 
 #include <QAbstractItemModelTester>
 #include <QBuffer>
@@ -473,56 +474,12 @@ void DocumentTest::undoesAnyEdits()
     std::optional<QAbstractItemModelTester> tester;
     if (seed <= 2)
         tester.emplace(&document, QAbstractItemModelTester::FailureReportingMode::QtTest);
-    std::mt19937 random(static_cast<unsigned>(seed));
-    const auto below = [&random](int limit) { return static_cast<int>(random() % limit); };
-    const auto anyCell = [&] {
-        const int row = below(document.table().getRowCount() + 1);
-        return preset.at(row, below(document.table().getColumnCount(row) + 2));
-    };
-
+    RandomEdits edits(document, seed);
     std::vector<std::pair<int, QStringList>> states{
         {0, seen(document)}
     };
     for (int edit = 0; edit < 150; ++edit) {
-        const QModelIndex cell = anyCell();
-        const pipe_id_t id = document.getPipeIdAt(cell);
-        const pipe_t pipe = document.getPipeById(id);
-        switch (below(12)) {
-        case 0:
-        case 1:
-        case 2:
-        case 3: {
-            const auto kinds = pipeKinds();
-            document.addNewPipe(
-                {kinds[below(static_cast<int>(kinds.size()))].makeDefault(), {}, {}}, cell,
-                below(2));
-            break;
-        }
-        case 4:
-            document.movePipe(cell, anyCell());
-            break;
-        case 5:
-            document.removePipe(cell);
-            break;
-        case 6:
-            if (document.getPipes().usedCount() < 100)
-                document.duplicatePipeline(cell.row(), true);
-            break;
-        case 7:
-            document.addComment(cell, QString("comment %1").arg(edit), below(2));
-            break;
-        case 8:
-            document.setComment(cell, below(2) ? "" : "changed");
-            break;
-        case 9:
-            document.mapParameter(id, below(128), mappingOf(below(20)));
-            break;
-        case 10:
-            document.toggleBypass(cell);
-            break;
-        default:
-            document.setPipeParameter(id, pipe, below(25), random() % 128);
-        }
+        edits.makeOne();
         QVERIFY2(preset.isSound(), qPrintable(QString::number(edit)));
         if (preset.undo.index() != states.back().first)
             states.emplace_back(preset.undo.index(), seen(document));
