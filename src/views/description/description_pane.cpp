@@ -13,16 +13,24 @@
 
 namespace {
 
-// The style sheet is made for longer texts, so letters get the program's font and size again.
 QString toPage(const QString &markdown, const QFont &font)
 {
     if (markdown.isEmpty())
         return {};
     return QString("<html><head><link rel=\"stylesheet\" type=\"text/css\" "
                    "href=\"zxi:///style_with_lists\"><style type=\"text/css\">"
-                   "body, p, li {font-family: \"%1\"; font-size: %2pt}</style></head><body>")
-               .arg(font.family(), QString::number(font.pointSizeF())) +
+                   "body, p, li {font-family: \"%1\"}</style></head><body>")
+               .arg(font.family()) +
            QString::fromUtf8(markdownToHtml(markdown.toUtf8())) + "</body></html>";
+}
+
+// The style sheet asks for large letters, which suits longer texts than these. From this font they
+// come out in the size of the program's.
+QFont forLargeText(QFont font)
+{
+    constexpr double large = 1.2;
+    font.setPointSizeF(QFontInfo(font).pointSizeF() / large);
+    return font;
 }
 
 // A menu, a message or another program comes in between, and the focus will return.
@@ -89,6 +97,7 @@ void DescriptionPane::reset()
 void DescriptionPane::showDescription()
 {
     const QString &text = m_document.getDescription();
+    m_view->document()->setDefaultFont(forLargeText(font()));
     m_view->setHtml(toPage(text, font()));
     if (m_edit->toPlainText() != text)
         m_edit->setPlainText(text);
