@@ -1,0 +1,87 @@
+#include "device/zentrix_synchronizer.h"
+
+#include "device/zentrix_sync_scopes.h"
+
+void ZentrixSynchronizer::PipesListener::onPipeChanged(pipe_id_t id, const pipe_t &,
+                                                       const pipe_t &after)
+{
+    // One that is dragged along changes many times.
+    std::vector<Change> &changes = owner.m_changes;
+    if (!changes.empty() && changes.back().step == Pipe &&
+        changes.back().request.read<pipe_id_t>() == std::tuple(id))
+        changes.pop_back();
+    owner.add(Pipe, request::writePipe(id, after));
+}
+
+void ZentrixSynchronizer::PipesListener::onParamChanged(pipe_id_t id, ParamIndex param,
+                                                        std::uint32_t value)
+{
+    owner.add(Param, request::writePipeParam(id, static_cast<quint8>(param), value));
+}
+
+void ZentrixSynchronizer::PipesListener::onPortHeadChanged(int list, pipe_id_t head)
+{
+    owner.add(PortHead, request::writePortHead(static_cast<quint8>(list), head));
+}
+
+void ZentrixSynchronizer::PipesListener::onGeneratorOrderChanged(pipe_id_t id, std::uint8_t order)
+{
+    owner.add(GeneratorOrder, request::writeGeneratorOrder(id, order));
+}
+
+void ZentrixSynchronizer::PipesListener::onCleared()
+{
+    owner.add(ClearPipes, request::clearPipes());
+}
+
+void ZentrixSynchronizer::MappingsListener::onListHeadChanged(int slot, std::uint16_t,
+                                                              std::uint16_t after)
+{
+    owner.add(ListHead, request::writeMappingHead(static_cast<quint8>(slot), after));
+}
+
+void ZentrixSynchronizer::MappingsListener::onMappingChanged(std::uint16_t id, const ParamMapping &,
+                                                             const ParamMapping &after)
+{
+    owner.add(Mapping, request::writeMapping(id, after));
+}
+
+void ZentrixSynchronizer::MappingsListener::onCleared()
+{
+    owner.add(ClearMappings, request::clearMappings());
+}
+
+void ZentrixSynchronizer::endUpdate()
+{
+    if (--m_depth > 0)
+        return;
+    if (m_sync.status() == ZentrixSync::Status::InStep)
+        sendChanges();
+    dropChanges();
+}
+
+void ZentrixSynchronizer::sendChanges()
+{
+    const ZentrixSync::MonitorPause pause(m_sync);
+    // A lost link drops the changes that wait.
+    if (const std::optional<Step> step = failedStep(std::exchange(m_changes, {}))) {
+        m_sync.disconnectPorts();
+        m_sync.syncError(*step);
+    }
+}
+
+std::optional<ZentrixSynchronizer::Step>
+ZentrixSynchronizer::failedStep(const std::vector<Change> &changes)
+{
+    m_sync.writeValue(BoxComValue::BatchState, 1); // without a link, the next request fails too
+    for (const Change &change : changes) {
+        if (!m_sync.transact(change.request))
+            return change.step;
+    }
+    if (!m_sync.writeValue(BoxComValue::BatchState, 0))
+        return EndOfBatch;
+    const std::optional<quint32> presetError = m_sync.readValue(BoxComValue::PresetError);
+    if (!presetError)
+        return ReadPresetError;
+    return *presetError == 0 ? std::nullopt : std::optional(UnsoundPreset);
+}
