@@ -1,6 +1,8 @@
 #include "engine/kinds/scale_pipes.h"
 
 #include "engine/kinds/kinds.h"
+#include "engine/kinds/note_moving_pipe.h"
+#include "engine/midi_pipes.h"
 
 #include <algorithm>
 
@@ -89,32 +91,96 @@ constexpr Rule lookupKind = [](std::uint32_t value) {
 };
 constexpr Rule degrees = [](std::uint32_t value) { return std::clamp(value, 1u, 15u) - 1; };
 
+constexpr ParamIndex lastEntryParam = 15, kindParam = 18, degreesParam = 19, scaleParam = 20;
+
 // clang-format off
 constexpr ParamRow noteTableParams[] = {
-    {16, base,             pitchClass, unmapped, 1, pitchClass},
-    {17, transposeCToBase, onOff},
-    {18, tableKind,        lookupKind},
-    {19, lastDegree,       degrees, unmapped,    1, plusOne},
-    {21, natural6th,       onOff},
-    {22, natural7th,       onOff},
+    {16,           base,             pitchClass, fraction<3, 32>, 1, pitchClass},
+    {17,           transposeCToBase, onOff,      upperHalf},
+    {kindParam,    tableKind,        lookupKind},
+    {degreesParam, lastDegree,       degrees,    unmapped,        1, plusOne},
+    {21,           natural6th,       onOff,      upperHalf},
+    {22,           natural7th,       onOff,      upperHalf},
 };
 // clang-format on
 
-// Answers for the three kinds of table, which share their records.
-class NoteTablePipe final : public BasePipe
+// What becomes of notes.
+class NoteTable
 {
 public:
-    constexpr NoteTablePipe() : BasePipe(noteTableParams) {}
+    explicit NoteTable(const pipe_t &pipe)
+        : m_entries(note_table_get_entries(pipe)),
+          m_base(static_cast<int>(pitchClass(base.read(pipe)))),
+          m_transposes(transposeCToBase.read(pipe) != 0)
+    {
+        const int kind = note_table_get_kind(pipe);
+        if (kind == note_table::degreeToNote)
+            m_octaveIn = note_table_get_degree_count(pipe);
+        if (kind == note_table::noteToDegree)
+            m_octaveOut = note_table_get_degree_count(pipe);
+        const bool raises6th = natural6th.read(pipe), raises7th = natural7th.read(pipe);
+        if ((raises6th || raises7th) && note_table_is_minor_scale(pipe)) {
+            m_entries[5] += raises6th;
+            m_entries[6] += raises7th;
+        }
+    }
+
+    int octaveOut() const { return m_octaveOut; }
+
+    int operator()(int note) const // -1: none
+    {
+        const int place = m_transposes ? note : note - m_base;
+        if (place < 0 || m_entries[place % m_octaveIn] == noEntry)
+            return -1;
+        const int moved = place / m_octaveIn * m_octaveOut + m_entries[place % m_octaveIn] + m_base;
+        return moved < 128 ? moved : -1;
+    }
+
+    HeldNotes moved(const HeldNotes &notes) const
+    {
+        HeldNotes moved;
+        for (const auto &[note, channel] : notes) {
+            if (const int number = (*this)(note); number >= 0)
+                moved.set(number, channel, true);
+        }
+        return moved;
+    }
+
+private:
+    static constexpr int noEntry = 15;
+
+    std::array<std::uint8_t, 16> m_entries;
+    int m_octaveIn = 12, m_octaveOut = 12; // notes or degrees
+    const int m_base;
+    const bool m_transposes;
+};
+
+struct NoteTableState {
+    HeldNotes keys;
+    std::uint8_t lastVelocity;
+};
+
+// Answers for the three kinds of table, which share their records. Several keys may play one note:
+// it starts with the first and ends with the last.
+class NoteTablePipe final : public NoteMovingPipe
+{
+public:
+    constexpr NoteTablePipe() : NoteMovingPipe(noteTableParams) {}
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
         pipe_t &pipe = *context.pipe;
+        if (param == 0)
+            return NoteMovingPipe::setParam(context, param, value);
+        const pipe_t before = pipe;
         if (isEntry(param))
             entry(param - 1).write(pipe, std::min(value, 15u));
-        else if (param == 20 && value < builtin_scales.size())
+        else if (param == scaleParam && value < builtin_scales.size())
             loadScale(pipe, builtin_scales[value]);
         else if (!isHidden(pipe, param))
             BasePipe::setParam(context, param, value);
+        if (context.isLive() && pipe.isActive() && pipe != before)
+            moveHeldNotes(context, before);
     }
 
     std::uint32_t getParam(const PipeContext &context, ParamIndex param) const override
@@ -125,13 +191,65 @@ public:
         return isHidden(pipe, param) ? 0 : BasePipe::getParam(context, param);
     }
 
+    bool applyMapping(const PipeContext &context, const ParamMapping &mapping,
+                      std::uint8_t value) const override
+    {
+        if (mapping.parameter != scaleParam || value > 127)
+            return BasePipe::applyMapping(context, mapping, value);
+        // The table may hold any scale now: there is nothing to compare.
+        context.pipes->setParam(context, scaleParam, value * builtin_scales.size() / 128);
+        return true;
+    }
+
 private:
-    static bool isEntry(ParamIndex param) { return param >= 1 && param <= 15; }
+    static bool isEntry(ParamIndex param) { return param >= 1 && param <= lastEntryParam; }
 
     // A Scale Remap always has 12 degrees, and stays one.
     static bool isHidden(const pipe_t &pipe, ParamIndex param)
     {
-        return (param == 18 || param == 19) && note_table_get_kind(pipe) == note_table::scaleRemap;
+        return (param == kindParam || param == degreesParam) &&
+               note_table_get_kind(pipe) == note_table::scaleRemap;
+    }
+
+    std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
+                                             std::uint8_t control) const override
+    {
+        return isEntry(param) ? control * NoteTable(pipe).octaveOut() / 128
+                              : BasePipe::mappedValue(pipe, param, control);
+    }
+
+    bool movesNotes(const pipe_t &) const override { return true; }
+
+    void processNote(const PipeContext &context, const midi_event_t &event) const override
+    {
+        auto &[keys, lastVelocity] = context.stateAs<NoteTableState>();
+        if (event.isNoteOn())
+            lastVelocity = event.data2();
+        const NoteTable table(*context.pipe);
+        const int note = table(event.data1());
+        const auto playsToo = [&](HeldNotes::Note key) {
+            return key.channel == event.channel() && key.number != event.data1() &&
+                   table(key.number) == note;
+        };
+        if (note < 0 ||
+            (event.codeIndex() != code_index::polyPressure && std::ranges::any_of(keys, playsToo)))
+            return;
+        context.send(event.withData1(note));
+    }
+
+    static void moveHeldNotes(const PipeContext &context, const pipe_t &before)
+    {
+        const auto &[keys, lastVelocity] = context.stateAs<NoteTableState>();
+        const HeldNotes old = NoteTable(before).moved(keys),
+                        current = NoteTable(*context.pipe).moved(keys);
+        for (const auto &[note, channel] : old) {
+            if (!current.isHeld(note, channel))
+                context.send(midi_event_t::noteOff(channel, note));
+        }
+        for (const auto &[note, channel] : current) {
+            if (!old.isHeld(note, channel))
+                context.send(midi_event_t::noteOn(channel, note, lastVelocity));
+        }
     }
 };
 
