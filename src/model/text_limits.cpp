@@ -13,6 +13,18 @@ int utf8Length(const QString &text) { return text.toUtf8().size(); }
 
 bool fitsInUtf8Bytes(const QString &text, int bytes) { return utf8Length(text) <= bytes; }
 
+QByteArray cutUtf8(const QString &text, int bytes)
+{
+    const QByteArray utf8 = text.toUtf8();
+    if (utf8.size() <= bytes)
+        return utf8;
+    const auto continuesCharacter = [&utf8](int i) { return (utf8[i] & 0xC0) == 0x80; };
+    int end = bytes;
+    while (end > 0 && continuesCharacter(end))
+        --end;
+    return utf8.left(end);
+}
+
 QValidator::State StringLengthInBytesValidator::validate(QString &text, int &) const
 {
     return fitsInUtf8Bytes(text, m_maximum) ? Acceptable : Invalid;
@@ -20,14 +32,8 @@ QValidator::State StringLengthInBytesValidator::validate(QString &text, int &) c
 
 void StringLengthInBytesValidator::fixup(QString &text) const
 {
-    const QByteArray bytes = text.toUtf8();
-    if (bytes.size() <= m_maximum)
-        return;
-    const auto continuesCharacter = [&bytes](int i) { return (bytes[i] & 0xC0) == 0x80; };
-    int end = m_maximum;
-    while (end > 0 && continuesCharacter(end))
-        --end;
-    text = QString::fromUtf8(bytes.constData(), end);
+    if (!fitsInUtf8Bytes(text, m_maximum))
+        text = QString::fromUtf8(cutUtf8(text, m_maximum));
 }
 
 QValidator::State ZentrixNameValidator::validate(QString &text, int &position) const

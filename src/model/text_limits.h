@@ -7,6 +7,7 @@ constexpr int descriptionByteLimit = 1024;
 
 int utf8Length(const QString &text);
 bool fitsInUtf8Bytes(const QString &text, int bytes);
+QByteArray cutUtf8(const QString &text, int bytes); // between two characters
 
 class StringLengthInBytesValidator : public QValidator
 {
@@ -14,7 +15,7 @@ public:
     explicit StringLengthInBytesValidator(int maximum) : m_maximum(maximum) {}
 
     State validate(QString &text, int &position) const override;
-    void fixup(QString &text) const override; // cuts between two characters
+    void fixup(QString &text) const override; // cuts the text
 
 private:
     const int m_maximum;
