@@ -4,7 +4,6 @@
 #include "device/device_state.h"
 #include "device/probe_stream.h"
 #include "device/zentrix_dump.h"
-#include "device/zentrix_synchronizer.h"
 #include "model/device_status.h"
 
 #include <QTimer>
@@ -91,8 +90,8 @@ public:
     std::shared_ptr<HeapPipes> download(int &error, int preset) override;
 
     // Edits of the open preset, for its stores to report: zentrix_synchronizer.cpp
-    MidiPipes::IListener &pipesListener() { return m_synchronizer.pipesListener(); }
-    MidiMappings::IParamListener &mappingsListener() { return m_synchronizer.mappingsListener(); }
+    MidiPipes::IListener &pipesListener();
+    MidiMappings::IParamListener &mappingsListener();
 
     // The whole memory: zentrix_sync_dump.cpp
     DeviceSettings deviceSettings() const;
@@ -139,9 +138,6 @@ private:
     friend class ZentrixSynchronizer;
     class MonitorPause;
     class PresetContextResetter;
-    class PresetTransfer;
-    class PresetReader;
-    class PresetWriter;
     class ScopedAnimateLeds;
 
     static constexpr int usualWait = 1000, longWait = 4000; // the latter to store, or to start anew
@@ -156,6 +152,7 @@ private:
     // Both keep the value in the device's state.
     std::optional<quint32> readValue(BoxComValue id, int milliseconds = usualWait);
     bool writeValue(BoxComValue id, quint32 value, int milliseconds = usualWait);
+    bool writeSetting(BoxComValue id, quint32 value, quint32 known); // unless both are the same
 
     bool isLinkOpen() const { return m_transport.isBound(); }
     void setStatus(Status status);
@@ -173,8 +170,6 @@ private:
 
     std::optional<QByteArray> downloadBytesEx(int preset, int maximum, BoxComValue block,
                                               std::optional<BoxComValue> size = {});
-    bool holdsPreset(int slot); // false also when the device does not answer
-    void readPresetTexts();
     void resyncPipes(const QByteArray &changedSlots);
     bool resetProbes();     // here and on the device
     void resetProbeState(); // of the stream; the slots stay
@@ -189,7 +184,6 @@ private:
     QTimer m_pingTimer, m_monitorTimer;
     bool m_isWaiting = false;
     int m_transfers = 0; // while one runs, polls wait
-    ZentrixSynchronizer m_synchronizer{*this};
     bool m_isCancelled = false;
 
     std::array<ProbeSlot, probeSlotCount> m_probeSlots;
