@@ -175,6 +175,8 @@ bool SimulatedMemory::knows(const BoxComMessage &request) const
         return std::ranges::count(bootloaderValues, id) > 0;
     if (id == V::ProbedPipes && request.opcode == Opcode::WriteBytes)
         return firmware >= firstWithProbeBytes;
+    if (id == V::DevicePortNames && request.opcode == Opcode::WriteBlock)
+        return true; // Old firmware takes them, but does not tell them.
     const auto *const row = std::ranges::find(newValues, id, &NewValue::id);
     return row == std::end(newValues) || firmware >= row->since;
 }

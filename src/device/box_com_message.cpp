@@ -175,6 +175,13 @@ Message writeBlock(BoxComValue id, quint16 index, const QByteArray &bytes)
 {
     return Message::make(Opcode::WriteBlock, id, index).with(bytes);
 }
+std::vector<Message> writeBlocks(BoxComValue id, const QByteArray &bytes, int pieceSize)
+{
+    std::vector<Message> requests;
+    for (int offset = 0; offset < bytes.size(); offset += pieceSize)
+        requests.push_back(writeBlock(id, offset, bytes.mid(offset, pieceSize)));
+    return requests;
+}
 
 Message readPipe(pipe_id_t id) { return Message::make(Opcode::ReadPipe, id); }
 Message writePipe(pipe_id_t id, const pipe_t &record)

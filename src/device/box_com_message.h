@@ -7,6 +7,7 @@
 
 #include <optional>
 #include <tuple>
+#include <vector>
 
 enum class Opcode : quint8 {
     Error,
@@ -84,6 +85,8 @@ Message writeBytes(BoxComValue id, const QByteArray &bytes);     // at most 214
 Message writeBytesLong(BoxComValue id, const QByteArray &bytes); // at most 894
 Message readBlock(BoxComValue id, quint16 index);
 Message writeBlock(BoxComValue id, quint16 index, const QByteArray &bytes); // at most 212
+// The bytes in pieces, each with its offset for an index.
+std::vector<Message> writeBlocks(BoxComValue id, const QByteArray &bytes, int pieceSize);
 
 // The live preset of the device
 Message readPipe(pipe_id_t id);

@@ -4,6 +4,8 @@
 #include <QDeadlineTimer>
 #include <QScopedValueRollback>
 
+#include <algorithm>
+
 namespace {
 
 constexpr int attempts = 3, noAnswer = -1;
@@ -37,8 +39,6 @@ bool ZentrixSync::isSynced() const
 void ZentrixSync::setStatus(Status status)
 {
     m_status = status;
-    if (status != Status::InStep)
-        m_synchronizer.dropChanges();
     m_pingTimer.start(pingInterval);
     m_monitorTimer.start(monitorInterval);
     if (status == Status::Disconnected)
@@ -107,6 +107,13 @@ bool ZentrixSync::writeValue(BoxComValue id, quint32 value, int milliseconds)
         return false;
     m_device.keepValue(id, value);
     return true;
+}
+
+bool ZentrixSync::transactAll(const std::vector<BoxComMessage> &requests, int milliseconds)
+{
+    return std::ranges::all_of(requests, [this, milliseconds](const BoxComMessage &request) {
+        return transact(request, milliseconds).has_value();
+    });
 }
 
 void ZentrixSync::disconnectPorts()

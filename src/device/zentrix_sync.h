@@ -153,6 +153,7 @@ private:
     std::optional<quint32> readValue(BoxComValue id, int milliseconds = usualWait);
     bool writeValue(BoxComValue id, quint32 value, int milliseconds = usualWait);
     bool writeSetting(BoxComValue id, quint32 value, quint32 known); // unless both are the same
+    bool transactAll(const std::vector<BoxComMessage> &requests, int milliseconds);
 
     bool isLinkOpen() const { return m_transport.isBound(); }
     void setStatus(Status status);
@@ -170,6 +171,8 @@ private:
 
     std::optional<QByteArray> downloadBytesEx(int preset, int maximum, BoxComValue block,
                                               std::optional<BoxComValue> size = {});
+    std::optional<QByteArray> readInPieces(BoxComValue id, int length);
+    bool holdsPreset(int slot); // false also when the device does not answer
     void resyncPipes(const QByteArray &changedSlots);
     bool resetProbes();     // here and on the device
     void resetProbeState(); // of the stream; the slots stay

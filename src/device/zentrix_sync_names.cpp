@@ -1,11 +1,172 @@
-#include "device/zentrix_sync.h"
+#include "device/zentrix_sync_scopes.h"
+#include "model/text_limits.h"
 
-bool ZentrixSync::setPortName(PortDir, port_t, const QString &) { return false; }
-QString ZentrixSync::portName(PortDir, port_t) const { return {}; }
-QString ZentrixSync::devicePortName(PortDir, port_t) const { return {}; }
-PortNames ZentrixSync::getDevicePortNames() const { return {}; }
-QString ZentrixSync::presetName(int) { return {}; }
-bool ZentrixSync::downloadPresetPortNames(PortNames &, int) { return false; }
-bool ZentrixSync::saveDevicePortNames(const PortNames &) { return false; }
-bool ZentrixSync::setAnnotations(const Annotations &) { return false; }
-Annotations ZentrixSync::downloadAnnotations(int) { return {}; }
+namespace {
+
+constexpr int longestName = 32, longestPresetName = 1024, portsEachWay = 16; // names in bytes
+
+std::vector<BoxComMessage> presetNameRequests(const QString &name)
+{
+    constexpr int pieceSize = 8;
+    const QByteArray bytes = cutUtf8(name, longestPresetName);
+    const int filledSize = (bytes.size() + pieceSize - 1) / pieceSize * pieceSize;
+    std::vector<BoxComMessage> requests = request::writeBlocks(
+        BoxComValue::PresetName, bytes.leftJustified(filledSize, '\xFF'), pieceSize);
+    requests.insert(requests.begin(),
+                    request::writeValue(BoxComValue::PresetNameLength, bytes.size()));
+    return requests;
+}
+
+std::vector<BoxComMessage> devicePortNameRequests(const PortNames &names)
+{
+    constexpr char noName = '\xFF'; // in place of a length
+    std::vector<BoxComMessage> requests;
+    QByteArray lengths;
+    for (const auto &namesOneWay : names.names) {
+        for (const QString &name : namesOneWay) {
+            const QByteArray bytes = cutUtf8(name, longestName);
+            requests.push_back(
+                request::writeBlock(BoxComValue::DevicePortNames, lengths.size(), bytes));
+            lengths += bytes.isEmpty() ? noName : static_cast<char>(bytes.size());
+        }
+    }
+    requests.push_back(request::writeBytes(BoxComValue::DevicePortNameLengths, lengths));
+    return requests;
+}
+
+} // namespace
+
+bool ZentrixSync::setPortName(PortDir direction, port_t port, const QString &name)
+{
+    if (port >= portsEachWay || !fitsInUtf8Bytes(name, longestName))
+        return false;
+    const int block = static_cast<int>(direction) * portsEachWay + port;
+    if (!transact(request::writeBlock(BoxComValue::PresetPortNames, block, name.toUtf8())))
+        return false;
+    m_device.presetPortNames.of(direction, port) = name;
+    return true;
+}
+
+QString ZentrixSync::portName(PortDir direction, port_t port) const
+{
+    const bool isKnown = port < portsEachWay && isSynced() && hasCapability(DevicePortNames);
+    return isKnown ? m_device.presetPortNames.of(direction, port) : QString();
+}
+
+QString ZentrixSync::devicePortName(PortDir direction, port_t port) const
+{
+    return port < portsEachWay ? getDevicePortNames().of(direction, port) : QString();
+}
+
+PortNames ZentrixSync::getDevicePortNames() const
+{
+    return hasCapability(DevicePortNames) ? m_device.devicePortNames : PortNames();
+}
+
+bool ZentrixSync::downloadPresetPortNames(PortNames &names, int preset)
+{
+    if (!isConnected())
+        return false;
+    if (!hasCapability(DevicePortNames)) {
+        names = {};
+        return true;
+    }
+    if (preset != activePreset && !holdsPreset(preset))
+        return false;
+    const PresetContextResetter context(*this, preset);
+    for (int block = 0; block < portNameCount; ++block) {
+        if (!transact(request::readBlock(BoxComValue::PresetPortNames, block)))
+            return false;
+    }
+    names = m_device.presetPortNames;
+    return true;
+}
+
+QString ZentrixSync::presetName(int preset)
+{
+    const auto name = downloadBytesEx(preset, longestPresetName, BoxComValue::PresetName,
+                                      BoxComValue::PresetNameLength);
+    return name ? QString::fromUtf8(name->constData()) : QString(); // ends at a zero byte
+}
+
+Annotations ZentrixSync::downloadAnnotations(int preset)
+{
+    if (!hasCapability(Comments))
+        return {};
+    const auto block = downloadBytesEx(preset, annotationBlockCapacity, BoxComValue::Comments);
+    return decodeAnnotations(block.value_or(QByteArray()));
+}
+
+bool ZentrixSync::setAnnotations(const Annotations &comments)
+{
+    constexpr int pieceSize = 100;
+    if (!hasCapability(Comments))
+        return true;
+    const QByteArray block = encodeAnnotations(comments);
+    if (!transactAll(request::writeBlocks(BoxComValue::Comments, block, pieceSize), usualWait))
+        return false;
+    m_device.annotations = comments;
+    return true;
+}
+
+bool ZentrixSync::saveDevicePortNames(const PortNames &names)
+{
+    const QString name = presetName(m_device.lastStoredPreset);
+    return !name.isNull() &&
+           saveExtendedInfo(name, m_device.deviceName, m_device.usbIdOverride, names);
+}
+
+bool ZentrixSync::saveExtendedInfo(const QString &presetName, const QString &deviceName,
+                                   quint32 usbId, const PortNames &devicePortNames)
+{
+    if (!isConnected())
+        return false;
+    const bool hasName = hasCapability(DeviceName), hasUsbId = hasCapability(UsbOverride);
+    const auto name =
+        request::writeBlock(BoxComValue::DeviceName, 0, cutUtf8(deviceName, longestName));
+    const PresetContextResetter context(*this, m_device.lastStoredPreset);
+    const bool isSaved = writeValue(BoxComValue::NamesBatch, 1, longWait) &&
+                         transactAll(presetNameRequests(presetName), longWait) &&
+                         (!hasName || transact(name, longWait)) &&
+                         (!hasUsbId || writeValue(BoxComValue::UsbIdOverride, usbId, longWait)) &&
+                         transactAll(devicePortNameRequests(devicePortNames), longWait) &&
+                         writeValue(BoxComValue::NamesBatch, 0, longWait);
+    if (!isSaved)
+        return false;
+    if (hasName)
+        m_device.deviceName = deviceName;
+    m_device.devicePortNames = devicePortNames;
+    return true;
+}
+
+// A slot that holds no preset, or a length that cannot be right, gives no bytes. That is no
+// failure.
+std::optional<QByteArray> ZentrixSync::downloadBytesEx(int preset, int maximum, BoxComValue block,
+                                                       std::optional<BoxComValue> size)
+{
+    if (!isConnected())
+        return {};
+    if (preset != activePreset && !holdsPreset(preset))
+        return isLinkOpen() ? std::optional(QByteArray()) : std::nullopt;
+    const PresetContextResetter context(*this, preset);
+    const std::optional<quint32> answer = size ? readValue(*size) : maximum;
+    if (!answer)
+        return {};
+    const int length = static_cast<qint16>(*answer);
+    return readInPieces(block, length <= maximum ? length : 0);
+}
+
+std::optional<QByteArray> ZentrixSync::readInPieces(BoxComValue id, int length)
+{
+    QByteArray bytes;
+    while (bytes.size() < length) {
+        const auto reply = transact(request::readBlock(id, bytes.size()));
+        if (!reply)
+            return {};
+        const auto [ofId, offset] = reply->read<BoxComValue, quint16>();
+        if (ofId != id || offset != bytes.size() || reply->data.isEmpty())
+            return {};
+        bytes += reply->data.left(length - bytes.size());
+    }
+    return bytes;
+}
