@@ -39,6 +39,8 @@ bool ZentrixSync::isSynced() const
 void ZentrixSync::setStatus(Status status)
 {
     m_status = status;
+    if (status != Status::InStep)
+        m_synchronizer.dropChanges();
     m_pingTimer.start(pingInterval);
     m_monitorTimer.start(monitorInterval);
     if (status == Status::Disconnected)

@@ -4,6 +4,7 @@
 #include "device/device_state.h"
 #include "device/probe_stream.h"
 #include "device/zentrix_dump.h"
+#include "device/zentrix_synchronizer.h"
 #include "model/device_status.h"
 
 #include <QTimer>
@@ -90,8 +91,8 @@ public:
     std::shared_ptr<HeapPipes> download(int &error, int preset) override;
 
     // Edits of the open preset, for its stores to report: zentrix_synchronizer.cpp
-    MidiPipes::IListener &pipesListener();
-    MidiMappings::IParamListener &mappingsListener();
+    MidiPipes::IListener &pipesListener() { return m_synchronizer.pipesListener(); }
+    MidiMappings::IParamListener &mappingsListener() { return m_synchronizer.mappingsListener(); }
 
     // The whole memory: zentrix_sync_dump.cpp
     DeviceSettings deviceSettings() const;
@@ -138,6 +139,9 @@ private:
     friend class ZentrixSynchronizer;
     class MonitorPause;
     class PresetContextResetter;
+    class PresetTransfer;
+    class PresetReader;
+    class PresetWriter;
     class ScopedAnimateLeds;
 
     static constexpr int usualWait = 1000, longWait = 4000; // the latter to store, or to start anew
@@ -173,6 +177,7 @@ private:
                                               std::optional<BoxComValue> size = {});
     std::optional<QByteArray> readInPieces(BoxComValue id, int length);
     bool holdsPreset(int slot); // false also when the device does not answer
+    void readPresetTexts();
     void resyncPipes(const QByteArray &changedSlots);
     bool resetProbes();     // here and on the device
     void resetProbeState(); // of the stream; the slots stay
@@ -187,6 +192,7 @@ private:
     QTimer m_pingTimer, m_monitorTimer;
     bool m_isWaiting = false;
     int m_transfers = 0; // while one runs, polls wait
+    ZentrixSynchronizer m_synchronizer{*this};
     bool m_isCancelled = false;
 
     std::array<ProbeSlot, probeSlotCount> m_probeSlots;

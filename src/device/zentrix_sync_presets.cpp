@@ -1,13 +1,301 @@
-#include "device/zentrix_sync.h"
+#include "device/zentrix_sync_scopes.h"
+#include "engine/midi_pipeline.h"
 
-std::shared_ptr<HeapPipes> ZentrixSync::download(int &error, int)
+#include <QScopedValueRollback>
+
+namespace {
+
+// The batch state of the device
+constexpr quint32 idle = 0, writing = 1, reading = 2;
+
+// People see these codes; from 1 on they tell what is wrong with the preset.
+constexpr int notConnected = -1;
+enum UploadError { EndNotWritten = -7, VerdictNotRead = -8 };
+enum DownloadError {
+    PortHeadNotRead = -2,
+    PortListNotRead = -3,
+    ChainNotRead = -4,
+    MappingHeadNotRead = -5,
+    MappingsNotRead = -6,
+    EmptySlot = -7
+};
+
+} // namespace
+
+// The requests of one upload or download. Nothing is asked after it was cancelled.
+class ZentrixSync::PresetTransfer
 {
-    error = -1;
-    return {};
+protected:
+    PresetTransfer(ZentrixSync &sync, int expectedCount) : m_sync(sync)
+    {
+        emit m_sync.maximumChanged(expectedCount + MidiMappings::slotCount);
+    }
+
+    std::optional<BoxCom::Reply> ask(const BoxComMessage &request)
+    {
+        return m_sync.m_isCancelled ? std::nullopt : m_sync.transact(request);
+    }
+    bool askAndCount(const BoxComMessage &request)
+    {
+        if (!ask(request))
+            return false;
+        count();
+        return true;
+    }
+    void count() { emit m_sync.progressChanged(++m_progress); }
+
+private:
+    ZentrixSync &m_sync;
+    int m_progress = 0;
+};
+
+// Writes a preset over the live one of the device.
+class ZentrixSync::PresetWriter : PresetTransfer
+{
+public:
+    PresetWriter(ZentrixSync &sync, const MidiPipes &pipes, const MidiMappings &mappings)
+        : PresetTransfer(sync, pipes.usedCount() + mappings.countMappings()), m_pipes(pipes),
+          m_mappings(mappings)
+    {}
+
+    bool write()
+    {
+        bool isWritten = ask(request::writePipe(0, {})).has_value(); // empties all slots
+        for (int list = 0; list < MidiPipes::listCount && isWritten; ++list)
+            isWritten = writePortList(list);
+        for (int slot = 0; slot < MidiMappings::slotCount && isWritten; ++slot)
+            isWritten = writeMappings(slot);
+        return isWritten;
+    }
+
+private:
+    bool writePortList(int list)
+    {
+        const MidiPipes::Walk pipes = m_pipes.portList(list);
+        const auto head = pipes.begin();
+        if (!ask(request::writePortHead(list, head == pipes.end() ? 0 : *head)))
+            return false;
+        return std::ranges::all_of(pipes, [this](pipe_id_t id) {
+            // All others go with the chains that they are in.
+            return !pipe_is_generator(m_pipes.pipe(id)) || writeChain(id);
+        });
+    }
+
+    bool writeChain(pipe_id_t first)
+    {
+        return std::ranges::all_of(m_pipes.chain(first), [this](pipe_id_t id) {
+            return askAndCount(request::writePipe(id, m_pipes.pipe(id)));
+        });
+    }
+
+    bool writeMappings(int slot)
+    {
+        if (!askAndCount(request::writeMappingHead(slot, m_mappings.getListHead(slot))))
+            return false;
+        return std::ranges::all_of(m_mappings.chain(slot), [this](std::uint16_t id) {
+            ParamMapping mapping;
+            m_mappings.getEntry(id, mapping);
+            return askAndCount(request::writeMapping(id, mapping));
+        });
+    }
+
+    const MidiPipes &m_pipes;
+    const MidiMappings &m_mappings;
+};
+
+// Reads a preset from the device, or tells where that ended. Links may be wrong there: one that
+// leaves the store is an error, and so is a list longer than the store.
+class ZentrixSync::PresetReader : PresetTransfer
+{
+public:
+    PresetReader(ZentrixSync &sync, HeapPipes &preset)
+        : PresetTransfer(sync, sync.m_device.presetPipeCount + sync.m_device.presetMappingCount),
+          m_preset(preset), m_portCount(sync.m_device.presetPortCount)
+    {}
+
+    int read()
+    {
+        int error = 0;
+        for (int list = 0; list < m_portCount && error == 0; ++list)
+            error = readPortList(list);
+        for (int slot = 0; slot < MidiMappings::slotCount && error == 0; ++slot)
+            error = readMappings(slot);
+        return error;
+    }
+
+private:
+    int readPortList(int list)
+    {
+        const auto reply = ask(request::readPortHead(list));
+        if (!reply)
+            return PortHeadNotRead;
+        auto [ofList, id] = reply->read<quint8, pipe_id_t>();
+        m_preset.setPortHead(list, id);
+        for (int left = m_preset.MidiPipes::capacity(); id != 0; --left) {
+            const std::optional<pipe_t> pipe = readPipe(id, left);
+            if (!pipe)
+                return PortListNotRead;
+            if (pipe_is_generator(*pipe)) { // all others come with the chains that they are in
+                keep(id, *pipe);
+                if (!readChain(pipe->next()))
+                    return ChainNotRead;
+            }
+            id = pipe_get_list_next(*pipe);
+        }
+        return 0;
+    }
+
+    bool readChain(pipe_id_t id)
+    {
+        for (int left = m_preset.MidiPipes::capacity(); id != 0; --left) {
+            const std::optional<pipe_t> pipe = readPipe(id, left);
+            if (!pipe)
+                return false;
+            keep(id, *pipe);
+            id = pipe->next();
+        }
+        return true;
+    }
+
+    void keep(pipe_id_t id, const pipe_t &pipe)
+    {
+        m_preset.setPipe(id, pipe);
+        count();
+    }
+
+    std::optional<pipe_t> readPipe(pipe_id_t id, int left)
+    {
+        if (!m_preset.isValidId(id) || left == 0)
+            return {};
+        const auto reply = ask(request::readPipe(id));
+        return reply ? std::optional(std::get<1>(reply->read<pipe_id_t, pipe_t>())) : std::nullopt;
+    }
+
+    int readMappings(int slot)
+    {
+        const auto reply = ask(request::readMappingHead(slot));
+        if (!reply)
+            return MappingHeadNotRead;
+        auto [ofSlot, id] = reply->read<quint8, quint16>();
+        m_preset.setListHead(slot, id);
+        const int capacity = m_preset.MidiMappings::capacity();
+        for (int left = capacity; id != 0 && id < capacity; --left) {
+            const auto entry = left > 0 ? ask(request::readMapping(id)) : std::nullopt;
+            if (!entry)
+                return MappingsNotRead;
+            const auto mapping = std::get<1>(entry->read<quint16, ParamMapping>());
+            m_preset.setEntry(id, mapping);
+            count();
+            id = mapping.next();
+        }
+        count();
+        return 0;
+    }
+
+    HeapPipes &m_preset;
+    const int m_portCount;
+};
+
+bool ZentrixSync::upload(const MidiPipes &pipes, const MidiMappings &mappings, int &error)
+{
+    error = notConnected;
+    if (!isConnected())
+        return false;
+    const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
+    m_isCancelled = false;
+    setStatus(Status::Syncing);
+
+    error = 0;
+    const bool isWritten = writeValue(BoxComValue::BatchState, writing) &&
+                           PresetWriter(*this, pipes, mappings).write();
+    if (!writeValue(BoxComValue::BatchState, idle)) {
+        error = EndNotWritten;
+    } else if (isWritten) {
+        const std::optional<quint32> verdict = readValue(BoxComValue::PresetError);
+        error = verdict ? static_cast<int>(*verdict) : VerdictNotRead;
+    }
+
+    const bool isAccepted = isWritten && error == 0;
+    if (isLinkOpen())
+        setStatus(isAccepted ? Status::InStep : Status::OutOfStep);
+    if (!isAccepted)
+        transact(request::clearPipes());
+    return isAccepted;
+}
+
+std::shared_ptr<HeapPipes> ZentrixSync::download(int &error, int preset)
+{
+    error = notConnected;
+    if (!isConnected())
+        return {};
+    const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
+    m_isCancelled = false;
+    const bool isActive = preset == activePreset;
+    if (isActive) {
+        setStatus(Status::Syncing);
+        readValue(BoxComValue::CurrentPreset);
+    } else if (!holdsPreset(preset)) {
+        error = EmptySlot;
+        return {};
+    }
+
+    const PresetContextResetter context(*this, preset);
+    writeValue(BoxComValue::BatchState, reading);
+    const auto pipes = std::make_shared<HeapPipes>(m_device.pipeCapacity, m_device.mappingCapacity);
+    error = PresetReader(*this, *pipes).read();
+    writeValue(BoxComValue::BatchState, idle);
+    if (error == 0 && isActive)
+        readPresetTexts();
+    if (error == 0 && m_purpose == ConnectPurpose::Editor)
+        error = static_cast<int>(MidiPipeline::check(*pipes));
+
+    const bool isWhole = error == 0 && !m_isCancelled && isLinkOpen();
+    if (m_isCancelled && isLinkOpen())
+        error = 0;
+    if (isActive && isLinkOpen())
+        setStatus(isWhole ? Status::InStep : Status::OutOfStep);
+    return isWhole ? pipes : nullptr;
 }
 
 bool ZentrixSync::holdsPreset(int slot)
 {
     const auto reply = transact(request::readValue(BoxComValue::IsPresetStored, slot));
     return reply && std::get<1>(reply->read<BoxComValue, quint32>()) != 0;
+}
+
+// The names of the inputs only: whoever needs those of the outputs reads all of them.
+void ZentrixSync::readPresetTexts()
+{
+    m_device.presetPortNames = {};
+    for (int port = 0; port < portNameCount / 2 && hasCapability(DevicePortNames); ++port)
+        transact(request::readBlock(BoxComValue::PresetPortNames, port));
+    m_device.annotations = downloadAnnotations(activePreset);
+}
+
+void ZentrixSync::resyncPipes(const QByteArray &changedSlots)
+{
+    // A part of the changes could break the lists of the open preset.
+    std::vector<std::tuple<pipe_id_t, pipe_t>> pipes;
+    for (int id = 0; id < std::min(8 * changedSlots.size(), MidiPipes::maxSlots); ++id) {
+        if (!(changedSlots[id / 8] >> id % 8 & 1))
+            continue;
+        const auto reply = transact(request::readPipe(id));
+        if (!reply)
+            return;
+        pipes.push_back(reply->read<pipe_id_t, pipe_t>());
+    }
+    std::vector<std::tuple<port_t, pipe_id_t>> heads;
+    const bool hasInput = std::ranges::any_of(
+        pipes, [](const auto &pipe) { return std::get<pipe_t>(pipe).kind() == kind::input; });
+    for (int list = 0; list < MidiPipes::listCount && hasInput; ++list) {
+        const auto reply = transact(request::readPortHead(list));
+        if (!reply)
+            return;
+        heads.push_back(reply->read<port_t, pipe_id_t>());
+    }
+
+    for (const auto &[id, pipe] : pipes)
+        emit pipeChanged(id, pipe);
+    for (const auto &[list, head] : heads)
+        emit pipelineChanged(list, head);
 }
