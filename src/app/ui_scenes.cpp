@@ -3,12 +3,12 @@
 #include "app/main_window.h"
 #include "model/files/preset_file.h"
 
-#include <QApplication>
 #include <QDir>
-#include <QElapsedTimer>
+#include <QEventLoop>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QTimer>
 
 #include <iostream>
 
@@ -55,10 +55,9 @@ QString openPreset(MainWindow &window, const QString &path)
 void handleEvents()
 {
     constexpr int duration = 200; // ms
-    QElapsedTimer timer;
-    timer.start();
-    while (!timer.hasExpired(duration))
-        QApplication::processEvents(QEventLoop::AllEvents, duration);
+    QEventLoop loop;
+    QTimer::singleShot(duration, &loop, &QEventLoop::quit);
+    loop.exec();
 }
 
 QString renderScene(MainWindow &window, const QString &name, const QString &picture)
