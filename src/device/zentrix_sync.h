@@ -177,6 +177,7 @@ private:
                                               std::optional<BoxComValue> size = {});
     std::optional<QByteArray> readInPieces(BoxComValue id, int length);
     bool holdsPreset(int slot); // false also when the device does not answer
+    int readPreset(HeapPipes &pipes, int preset); // gives the error of download
     void readPresetTexts();
     void resyncPipes(const QByteArray &changedSlots);
     bool resetProbes();     // here and on the device

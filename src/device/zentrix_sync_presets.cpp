@@ -239,22 +239,27 @@ std::shared_ptr<HeapPipes> ZentrixSync::download(int &error, int preset)
         return {};
     }
 
-    const PresetContextResetter context(*this, preset);
-    writeValue(BoxComValue::BatchState, reading);
     const auto pipes = std::make_shared<HeapPipes>(m_device.pipeCapacity, m_device.mappingCapacity);
-    error = PresetReader(*this, *pipes).read();
-    writeValue(BoxComValue::BatchState, idle);
-    if (error == 0 && isActive)
-        readPresetTexts();
-    if (error == 0 && m_purpose == ConnectPurpose::Editor)
-        error = static_cast<int>(MidiPipeline::check(*pipes));
-
+    error = readPreset(*pipes, preset);
     const bool isWhole = error == 0 && !m_isCancelled && isLinkOpen();
-    if (m_isCancelled && isLinkOpen())
-        error = 0;
     if (isActive && isLinkOpen())
         setStatus(isWhole ? Status::InStep : Status::OutOfStep);
     return isWhole ? pipes : nullptr;
+}
+
+int ZentrixSync::readPreset(HeapPipes &pipes, int preset)
+{
+    const PresetContextResetter context(*this, preset);
+    if (!writeValue(BoxComValue::BatchState, reading))
+        return 0;
+    int error = PresetReader(*this, pipes).read();
+    writeValue(BoxComValue::BatchState, idle);
+    if (error == 0 && preset == activePreset)
+        readPresetTexts();
+    if (error == 0 && m_purpose == ConnectPurpose::Editor)
+        error = static_cast<int>(MidiPipeline::check(pipes));
+    const bool isCancelledByUser = m_isCancelled && isLinkOpen();
+    return isCancelledByUser ? 0 : error;
 }
 
 bool ZentrixSync::holdsPreset(int slot)
