@@ -44,8 +44,9 @@ const IPipe &noteToDegree();
 const IPipe &degreeToNote();
 // micro_scale_pipe.cpp
 const IPipe &microScale();
-// chance_pipes.cpp
+// chance_pipe.cpp
 const IPipe &chance();
+// randomizer_pipe.cpp
 const IPipe &randomizer();
 // delay_pipe.cpp
 const IPipe &delay();

@@ -1,5 +1,6 @@
-#include "engine/kinds/chance_pipes.h"
+#include "engine/kinds/chance_pipe.h"
 #include "engine/kinds/lfo_pipes.h"
+#include "engine/kinds/randomizer_pipe.h"
 #include "pipe_tables.h"
 
 using namespace lfo;

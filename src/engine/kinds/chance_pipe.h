@@ -3,4 +3,3 @@
 #include "engine/pipe.h"
 
 pipe_t make_chance_pipe();
-pipe_t make_randomizer_pipe();
