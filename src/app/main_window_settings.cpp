@@ -57,9 +57,9 @@ void MainWindow::saveSettings() const
 
 void MainWindow::setZoom(int percent)
 {
-    setEditorZoom(percent);
-    zoom.set(percent);
-    check(*m_zoomChoices, percent);
+    const int level = setEditorZoom(percent);
+    zoom.set(level);
+    check(*m_zoomChoices, level);
     onDpiChanged();
 }
 

@@ -15,11 +15,12 @@ std::function<double()> dpiCallback;
 
 } // namespace
 
-void setEditorZoom(int percent)
+int setEditorZoom(int percent)
 {
     const bool isLevel =
         std::find(std::begin(zoomLevels), std::end(zoomLevels), percent) != std::end(zoomLevels);
     zoomPercent = isLevel ? percent : 100;
+    return zoomPercent;
 }
 
 double logicalDpi(const QWidget *widget)

@@ -8,7 +8,8 @@ class QWidget;
 
 inline constexpr int zoomLevels[] = {50, 75, 100, 125, 150, 175, 200}; // percent
 
-void setEditorZoom(int percent); // any other than a zoom level counts as 100
+// Any other than a zoom level counts as 100. Returns the level that holds now.
+int setEditorZoom(int percent);
 // Without a widget: what the callback says, or the primary screen when there is none.
 double logicalDpi(const QWidget *widget = nullptr);
 // The factor for the sizes of dialogs, whose texts grow with the desktop's and not with the zoom.
