@@ -34,6 +34,19 @@ int refuse(const QString &reason)
     return badUsage;
 }
 
+struct Options {
+    Options(int argc, char *argv[])
+    {
+        QStringList arguments;
+        for (int i = 0; i < argc; ++i)
+            arguments += QString::fromLocal8Bit(argv[i]);
+        if (parsePathOption(arguments, {"--ui-test-config", "file path"}, scenes, problem))
+            parsePathOption(arguments, {"--nrpndb", "database path"}, database, problem);
+    }
+
+    QString scenes, database, problem;
+};
+
 // Settings and caches go there from now on.
 void useHome(const QDir &home)
 {
@@ -43,9 +56,33 @@ void useHome(const QDir &home)
     qputenv("XDG_CACHE_HOME", home.filePath("cache").toLocal8Bit());
 }
 
-// Nothing here is drawn with OpenGL. Qt would load it all the same, which doubles the time until
-// the window stands, and its memory.
-constexpr char openGlSwitch[] = "QT_XCB_GL_INTEGRATION";
+// Nothing here is drawn with OpenGL. Qt would load it all the same for the first window, which
+// takes twice the time and memory. Programs that start from here later get their own choice.
+class WithoutOpenGl
+{
+public:
+    WithoutOpenGl() : m_isUndecided(qEnvironmentVariableIsEmpty(integration))
+    {
+        if (m_isUndecided)
+            qputenv(integration, "none");
+    }
+    ~WithoutOpenGl()
+    {
+        if (m_isUndecided)
+            qunsetenv(integration);
+    }
+
+private:
+    static constexpr char integration[] = "QT_XCB_GL_INTEGRATION";
+    const bool m_isUndecided;
+};
+
+void nameApplication()
+{
+    QApplication::setApplicationName("Zentrix Editor");
+    QApplication::setOrganizationName("Vornik");
+    QApplication::setApplicationVersion(product::version);
+}
 
 // The parameter browser then opens at once.
 void prepareParameterBrowser() { ParameterPickerModel::prepare(ParameterCatalog::instance()); }
@@ -55,38 +92,28 @@ void prepareParameterBrowser() { ParameterPickerModel::prepare(ParameterCatalog:
 int main(int argc, char *argv[])
 {
     qInstallMessageHandler(writeMessage);
-    QStringList arguments;
-    for (int i = 0; i < argc; ++i)
-        arguments += QString::fromLocal8Bit(argv[i]);
-    QString scenes, database, problem;
-    if (!parsePathOption(arguments, {"--ui-test-config", "file path"}, scenes, problem) ||
-        !parsePathOption(arguments, {"--nrpndb", "database path"}, database, problem))
-        return refuse(problem);
-
+    Options options(argc, argv);
+    if (!options.problem.isEmpty())
+        return refuse(options.problem);
     std::optional<QTemporaryDir> home;
-    if (!scenes.isEmpty())
+    if (!options.scenes.isEmpty())
         useHome(home.emplace().path());
 
-    const QByteArray openGl = qgetenv(openGlSwitch);
-    if (openGl.isEmpty())
-        qputenv(openGlSwitch, "none");
+    std::optional<WithoutOpenGl> withoutOpenGl(std::in_place);
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication application(argc, argv);
-    QApplication::setApplicationName("Zentrix Editor");
-    QApplication::setOrganizationName("Vornik");
-    QApplication::setApplicationVersion(product::version);
+    nameApplication();
     registerEditorValueTypes();
-    if (!database.isEmpty() && !ParameterCatalog::loadFromPath(database, problem))
-        return refuse(problem);
+    if (!options.database.isEmpty() &&
+        !ParameterCatalog::loadFromPath(options.database, options.problem))
+        return refuse(options.problem);
     installLook(application);
 
     MainWindow window;
     window.show();
-    if (openGl.isEmpty())
-        qunsetenv(openGlSwitch); // not for programs that start from here
-    if (!scenes.isEmpty())
-        return renderScenes(window, scenes);
-
+    withoutOpenGl.reset();
+    if (!options.scenes.isEmpty())
+        return renderScenes(window, options.scenes);
     QTimer::singleShot(1000, prepareParameterBrowser);
     return QApplication::exec();
 }

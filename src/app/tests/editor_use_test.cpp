@@ -11,7 +11,7 @@
 #include <QTest>
 #include <QTreeView>
 
-// Works with the whole window as its user does, with keys and the mouse alone.
+// Works with the whole window as its user does, with keys and with commands from the menus.
 class EditorUseTest : public QObject
 {
     Q_OBJECT
