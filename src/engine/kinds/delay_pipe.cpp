@@ -1,6 +1,10 @@
 #include "engine/kinds/delay_pipe.h"
 
+#include "engine/bounded_list.h"
+#include "engine/clock_divisions.h"
 #include "engine/kinds/kinds.h"
+
+#include <algorithm>
 
 namespace midilib::kinds {
 namespace {
@@ -10,34 +14,338 @@ constexpr Field delayTime{0, 0, 16}, repetitions{3, 0, 8}, noteLength{4, 0, 16},
     dryWet{7, 0, 8}, infinite{8, 0, 1}, sync{8, 1, 1}, fixedLength{8, 2, 1}, overdub{8, 3, 1},
     pitchShift{9, 0, 8, true};
 
+constexpr ParamIndex delayParam = 1, lengthParam = 2, syncParam = 7;
+
 constexpr ParamRow delayParams[] = {
-    {1,  delayTime,   same },
-    {2,  noteLength,  same },
-    {3,  repetitions, same },
-    {4,  feedback,    same },
-    {5,  dryWet,      same },
-    {6,  infinite,    onOff},
-    {7,  sync,        onOff},
-    {8,  fixedLength, onOff},
-    {9,  overdub,     onOff},
-    {10, pitchShift,  same },
+    {delayParam, delayTime, same,        squared<4,    12500>},
+    {lengthParam,          noteLength,         same, squared<4, 12500>},
+    {3,    repetitions,             same,                        squared<0,                      255>},
+    {4, feedback,      same,upTo<255>},
+    {5,      dryWet, same,                   upTo<255>                                              },
+    {6,      infinite,      onOff,upperHalf},
+    {syncParam,     sync,onOff,             upperHalf                                                    },
+    {8,     fixedLength,      onOff,     upperHalf},
+    {9,     overdub,onOff,       upperHalf                                                      },
+    {10,     pitchShift,      same,           fromCentre},
 };
+
+// A note that was played, and is played again and again.
+struct Echo {
+    std::uint16_t start;  // of the last time
+    std::uint16_t length; // as it was played; 0: its key is down
+    std::uint8_t note, velocity, left;
+    std::uint8_t channel : 4, isSounding : 1;
+    std::uint8_t isPlayedOver : 1; // by a key that is down and records no echo
+
+    bool isKeyDown() const { return length == 0 || isPlayedOver; }
+    midi_event_t noteOff() const { return midi_event_t::noteOff(channel, note); }
+};
+using Echoes = BoundedList<Echo, 33>;
+
+struct DelayState {
+    Echoes echoes;
+    std::uint16_t clocks, lastClock; // how many came, and when the last one did
+};
+
+// The last one of a note that fits; null: none.
+template <typename Condition> Echo *find(Echoes &echoes, int channel, int note, Condition fits)
+{
+    Echo *found = nullptr;
+    for (Echo &echo : echoes) {
+        if (echo.channel == channel && echo.note == note && fits(echo))
+            found = &echo;
+    }
+    return found;
+}
+
+bool isAny(const Echo &) { return true; }
+bool isPlaying(const Echo &echo) { return echo.isSounding || echo.isPlayedOver; }
+bool isHeld(const Echo &echo) { return echo.length == 0; }
+
+// A balance of 127 leaves notes and echoes as they are; less makes echoes softer, more the notes.
+int dryVelocity(const pipe_t &pipe, int velocity)
+{
+    const int balance = static_cast<int>(dryWet.read(pipe));
+    return balance <= 127 ? velocity : velocity * (255 - balance) / 128;
+}
+int wetVelocity(const pipe_t &pipe, int velocity)
+{
+    const int balance = static_cast<int>(dryWet.read(pipe));
+    return balance >= 127 ? velocity : velocity * balance / 128;
+}
+int nextVelocity(const pipe_t &pipe, int velocity)
+{
+    return std::min(velocity * static_cast<int>(feedback.read(pipe)) / 128, 127);
+}
 
 class DelayPipe final : public BasePipe
 {
 public:
-    using BasePipe::BasePipe;
+    constexpr DelayPipe() : BasePipe(delayParams) {}
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
         pipe_t &pipe = *context.pipe;
-        if (param == 7 && onOff(value) != sync.read(pipe)) {
-            // The old numbers mean nothing in the other unit: a quarter note each, or 250 and 100
-            // ms.
-            delayTime.write(pipe, value ? 24 : 781);
-            noteLength.write(pipe, value ? 24 : 312);
-        }
+        const pipe_t before = pipe;
         BasePipe::setParam(context, param, value);
+        if (pipe == before)
+            return;
+        if (param == syncParam) {
+            // The old numbers mean nothing in the other unit.
+            delayTime.write(pipe, value ? 24 : 781);  // a quarter note, 250 ms
+            noteLength.write(pipe, value ? 24 : 312); // a quarter note, 100 ms
+        }
+        if (context.isLive() && (param == 0 || param == syncParam))
+            endEchoes(context);
+        else if (context.isLive() && param == delayParam)
+            stretch(context, delayTime.read(before), delayTime.read(pipe));
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        const pipe_t &pipe = *context.pipe;
+        if (!pipe.isActive())
+            return context.send(event);
+        if (event.isNoteOn())
+            return delayTime.read(pipe) == 0 ? playAtOnce(context, event)
+                                             : startNote(context, event);
+        if (event.isNoteOff())
+            return endNote(context, event);
+
+        const int type = midi_packet_get_filter_type(event);
+        auto &state = context.stateAs<DelayState>();
+        if (type == filter_type::clock && sync.read(pipe)) {
+            ++state.clocks;
+            state.lastClock = context.host->nowTicks();
+            playEchoes(context);
+        } else if (type == filter_type::stop) {
+            endEchoes(context);
+        }
+        releaseKeys(context, midi_packet_is_all_notes_off(event));
+        context.send(event);
+    }
+
+    void tick(const PipeContext &context, std::uint8_t) const override
+    {
+        if (!sync.read(*context.pipe))
+            return playEchoes(context);
+        constexpr int aSecond = 3125;
+        auto &lastClock = context.stateAs<DelayState>().lastClock;
+        const std::uint16_t now = context.host->nowTicks();
+        if (static_cast<std::uint16_t>(now - lastClock) >= aSecond) {
+            lastClock = now;
+            endEchoes(context);
+        }
+    }
+
+private:
+    std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
+                                             std::uint8_t control) const override
+    {
+        return (param == delayParam || param == lengthParam) && sync.read(pipe)
+                   ? divisionOf<timeDivisionTicks>(control)
+                   : BasePipe::mappedValue(pipe, param, control);
+    }
+
+    static std::uint16_t now(const PipeContext &context)
+    {
+        return sync.read(*context.pipe) ? context.stateAs<DelayState>().clocks
+                                        : context.host->nowTicks();
+    }
+    static std::uint16_t ageOf(const PipeContext &context, const Echo &echo)
+    {
+        return now(context) - echo.start;
+    }
+
+    static void silence(const PipeContext &context, Echo &echo)
+    {
+        if (echo.isSounding)
+            context.send(echo.noteOff());
+        echo.isSounding = false;
+    }
+
+    static void startNote(const PipeContext &context, const midi_event_t &event)
+    {
+        const pipe_t &pipe = *context.pipe;
+        const int channel = event.channel(), note = event.data1();
+        const int velocity = dryVelocity(pipe, event.data2());
+        auto &echoes = context.stateAs<DelayState>().echoes;
+        if (Echo *const playing = find(echoes, channel, note, isPlaying); playing && velocity > 0) {
+            silence(context, *playing);
+            playing->isPlayedOver = false;
+        }
+        if (overdub.read(pipe)) {
+            record(context, event, velocity > 0);
+        } else if (Echo *const echo = find(echoes, channel, note, isAny)) {
+            echo->isPlayedOver = true;
+            echo->isSounding |= velocity > 0;
+        }
+        if (velocity > 0)
+            context.send(event.withData2(velocity));
+    }
+
+    static void record(const PipeContext &context, const midi_event_t &event, bool isSounding)
+    {
+        auto &echoes = context.stateAs<DelayState>().echoes;
+        if (echoes.isFull()) {
+            silence(context, echoes[0]);
+            echoes.takeFirst();
+        }
+        Echo echo{};
+        echo.start = now(context);
+        echo.note = event.data1();
+        echo.velocity = event.data2();
+        echo.left = infinite.read(*context.pipe) ? 1 : repetitions.read(*context.pipe);
+        echo.channel = event.channel();
+        echo.isSounding = isSounding;
+        echoes.append(echo);
+    }
+
+    static void endNote(const PipeContext &context, const midi_event_t &event)
+    {
+        auto &echoes = context.stateAs<DelayState>().echoes;
+        Echo *echo = find(echoes, event.channel(), event.data1(), isHeld);
+        if (!echo)
+            echo = find(echoes, event.channel(), event.data1(), isPlaying);
+        if (!echo)
+            return context.send(midi_event_t::noteOff(event.channel(), event.data1()));
+        releaseKey(context, *echo);
+        silence(context, *echo);
+    }
+
+    static void releaseKey(const PipeContext &context, Echo &echo)
+    {
+        if (isHeld(echo))
+            echo.length = std::max<std::uint16_t>(ageOf(context, echo), 1);
+        echo.isPlayedOver = false;
+    }
+
+    // Whatever sounds on the channels is about to end.
+    static void releaseKeys(const PipeContext &context, ChannelSet channels)
+    {
+        for (Echo &echo : context.stateAs<DelayState>().echoes) {
+            if (!(channels >> echo.channel & 1))
+                continue;
+            releaseKey(context, echo);
+            echo.isSounding = false;
+        }
+    }
+
+    static void playEchoes(const PipeContext &context)
+    {
+        if (delayTime.read(*context.pipe) == 0)
+            return endEchoes(context);
+        auto &echoes = context.stateAs<DelayState>().echoes;
+        for (Echo *echo = echoes.begin(); echo != echoes.end();) {
+            if (playEcho(context, *echo)) {
+                ++echo;
+            } else {
+                silence(context, *echo);
+                echoes.remove(echo);
+            }
+        }
+    }
+
+    // False: it was the last time.
+    static bool playEcho(const PipeContext &context, Echo &echo)
+    {
+        const pipe_t &pipe = *context.pipe;
+        const std::uint16_t age = ageOf(context, echo);
+        if (age < delayTime.read(pipe)) {
+            const bool isFixed = fixedLength.read(pipe);
+            const bool isOver =
+                isFixed ? age >= noteLength.read(pipe) : !isHeld(echo) && age >= echo.length;
+            if (isOver && !echo.isPlayedOver)
+                silence(context, echo);
+            return true;
+        }
+
+        // A key that is recorded replaces the older echoes of its note.
+        auto &echoes = context.stateAs<DelayState>().echoes;
+        const Echo *const newest = find(echoes, echo.channel, echo.note, isHeld);
+        if (newest && newest != &echo && !echo.isPlayedOver)
+            return false;
+        return repeat(context, echo);
+    }
+
+    static bool repeat(const PipeContext &context, Echo &echo)
+    {
+        const pipe_t &pipe = *context.pipe;
+        const int note = echo.note + static_cast<int>(pitchShift.read(pipe));
+        const int velocity = nextVelocity(pipe, echo.velocity);
+        const int wet = wetVelocity(pipe, velocity);
+        const bool isHeard = echo.left != 0 && wet != 0 && note >= 0 && note < 128;
+        if (!isHeard)
+            echo.left = 0;
+        else if (!infinite.read(pipe))
+            echo.left = static_cast<std::uint8_t>(std::min(echo.left - 1u, repetitions.read(pipe)));
+        echo.velocity = static_cast<std::uint8_t>(velocity);
+
+        // Only an echo cuts off a key that is held.
+        if (!isHeard || echo.isPlayedOver) {
+            echo.start = now(context);
+            return echo.isKeyDown();
+        }
+        releaseKey(context, echo);
+        silence(context, echo);
+        echo.start = now(context);
+        auto &echoes = context.stateAs<DelayState>().echoes;
+        if (Echo *const other = find(echoes, echo.channel, note, isPlaying)) {
+            if (other->isPlayedOver)
+                return true;
+            silence(context, *other);
+        }
+        echo.note = static_cast<std::uint8_t>(note);
+        echo.isSounding = true;
+        context.send(midi_event_t::noteOn(echo.channel, note, wet));
+        return true;
+    }
+
+    // Keeps each echo at its place between two repetitions.
+    static void stretch(const PipeContext &context, std::uint32_t before, std::uint32_t after)
+    {
+        if (before == 0 || after == 0)
+            return;
+        const auto stretched = [&](std::uint32_t time) {
+            return static_cast<std::uint16_t>(
+                std::min((time * after + before / 2) / before, 0xFFFFu));
+        };
+        for (Echo &echo : context.stateAs<DelayState>().echoes) {
+            echo.start = now(context) - stretched(ageOf(context, echo));
+            if (!isHeld(echo))
+                echo.length = std::max<std::uint16_t>(stretched(echo.length), 1);
+        }
+    }
+
+    // Held notes go on until their keys come up.
+    static void endEchoes(const PipeContext &context)
+    {
+        auto &echoes = context.stateAs<DelayState>().echoes;
+        for (Echo &echo : echoes) {
+            if (!echo.isKeyDown())
+                silence(context, echo);
+        }
+        echoes.clear();
+    }
+
+    // Without a delay all repetitions come together.
+    static void playAtOnce(const PipeContext &context, const midi_event_t &event)
+    {
+        const pipe_t &pipe = *context.pipe;
+        int note = event.data1(), velocity = event.data2();
+        if (const int dry = dryVelocity(pipe, velocity))
+            context.send(event.withData2(dry));
+        const std::uint32_t count = repetitions.read(pipe);
+        if (count > 0)
+            context.send(midi_event_t::noteOff(event.channel(), note));
+        for (std::uint32_t i = 0; i < count; ++i) {
+            note += static_cast<int>(pitchShift.read(pipe));
+            if (note < 0 || note > 127)
+                return;
+            velocity = nextVelocity(pipe, velocity);
+            context.send(event.withData1(note).withData2(wetVelocity(pipe, velocity)));
+            context.send(midi_event_t::noteOff(event.channel(), note));
+        }
     }
 };
 
@@ -45,7 +353,7 @@ public:
 
 const IPipe &delay()
 {
-    static constexpr DelayPipe pipe(delayParams);
+    static constexpr DelayPipe pipe;
     return pipe;
 }
 
