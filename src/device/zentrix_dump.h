@@ -13,6 +13,8 @@ struct DeviceSettings {
     quint8 flags0 = 0;
     quint8 lastStoredPreset = 0;
     quint16 usbVendorId = 0, usbProductId = 0;
+
+    friend bool operator==(const DeviceSettings &, const DeviceSettings &) = default;
 };
 
 // The whole memory of a device.

@@ -180,6 +180,8 @@ private:
     int readPreset(HeapPipes &pipes, int preset); // gives the error of download
     void readPresetTexts();
     void resyncPipes(const QByteArray &changedSlots);
+    bool restorePreset(int slot, const ZentrixDump &dump);
+    bool restoreSettings(const DeviceSettings &settings);
     bool resetProbes();     // here and on the device
     void resetProbeState(); // of the stream; the slots stay
     bool writeProbedPipes(const std::array<pipe_id_t, probeSlotCount> &pipes);

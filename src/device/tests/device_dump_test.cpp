@@ -1,0 +1,278 @@
+#include "engine/kinds/io_pipes.h"
+#include "model/dummy_sync.h"
+#include "testing/linked_device.h"
+#include "testing/preset_difference.h"
+#include "testing/random_edits.h"
+
+#include <QtTest>
+
+using Fault = SimulatedDevice::Fault;
+using Status = ZentrixSync::Status;
+using Slots = std::set<int>;
+using V = BoxComValue;
+Q_DECLARE_METATYPE(version_info_t)
+
+namespace {
+
+std::shared_ptr<HeapPipes> anyPreset(int seed)
+{
+    DummySync sync;
+    QUndoStack undo;
+    PipelineModel document(undo, sync);
+    RandomEdits edits(document, seed);
+    for (int i = 0; i < 60; ++i)
+        edits.makeOne();
+    return std::make_shared<HeapPipes>(document.content().store);
+}
+
+QString nameOf(int number) { return QString("Größe %1").arg(number); }
+
+PortNames portNames(int seed)
+{
+    PortNames names;
+    for (int port = 0; port < 16; port += 3) {
+        names.of(PortDir::Input, port) = nameOf(seed + port);
+        names.of(PortDir::Output, port) = nameOf(-seed - port);
+    }
+    return names;
+}
+
+// Something in all places. The slots 0, 2 and 3 hold presets.
+ZentrixDump anyDump()
+{
+    ZentrixDump dump;
+    dump.valid = true;
+    dump.presets.resize(8);
+    for (const int slot : {0, 2, 3})
+        dump.presets[slot] = {
+            anyPreset(slot), nameOf(slot), portNames(slot), {{255, nameOf(slot)}}};
+    dump.microtunings.resize(8);
+    dump.microtunings[0] = {
+        "Slendro", {0, 228.5, 484, 728, 960}
+    };
+    dump.microtunings[7] = {"Quarter", {50}};
+    dump.settings.buttonMode = BoxComButtonMode::CustomMessage;
+    dump.settings.buttonMask = 5;
+    dump.settings.customButtonMessage = "\xF0\x7F\xF7";
+    dump.settings.presetChangeChannel = 3;
+    dump.settings.presetChangePort = 9;
+    dump.settings.flags0 = 1;
+    dump.settings.lastStoredPreset = 2;
+    dump.settings.usbVendorId = 0x1234;
+    dump.settings.usbProductId = 0x5678;
+    dump.deviceName = "Bühne links";
+    dump.devicePortNames = portNames(100);
+    return dump;
+}
+
+struct Restored {
+    explicit Restored(LinkedDevice &zentrix, const ZentrixDump &dump)
+        : mask(zentrix.sync.importDump(presets, microtunings, dump))
+    {}
+
+    Slots presets, microtunings; // that failed
+    int mask;
+};
+
+} // namespace
+
+class DeviceDumpTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void movesWholeDevice();
+    void restoresLastStoredPresetLast_data();
+    void restoresLastStoredPresetLast();
+    void emptiesSlotsThatTheDumpLacks();
+    void keepsSlotWhosePresetIsRefused();
+    void reportsWhatFailed();
+    void endsWithoutDevice();
+    void knowsOldFirmware_data();
+    void knowsOldFirmware();
+};
+
+void DeviceDumpTest::movesWholeDevice()
+{
+    const ZentrixDump dump = anyDump();
+    LinkedDevice zentrix;
+    QVERIFY(zentrix.connect());
+    QCOMPARE(Restored(zentrix, dump).mask, 0);
+    QCOMPARE(zentrix.sync.status(), Status::OutOfStep);
+    QCOMPARE(zentrix.device.with([](auto &memory) { return memory.settingsStored; }), 1);
+
+    // What the editor has kept of its own writing does not count.
+    zentrix.sync.disconnectPorts();
+    QVERIFY(zentrix.connect());
+    const ZentrixDump read = zentrix.sync.exportDump();
+    QVERIFY(read.valid);
+    QCOMPARE(read.presets.size(), dump.presets.size());
+    for (std::size_t slot = 0; slot < read.presets.size(); ++slot) {
+        const ZentrixDump::Preset &preset = read.presets[slot], &expected = dump.presets[slot];
+        QCOMPARE(preset.name, expected.name);
+        QCOMPARE(preset.annotations, expected.annotations);
+        QVERIFY(preset.portNames == expected.portNames);
+        QCOMPARE(!preset.pipes, !expected.pipes);
+        if (preset.pipes)
+            QCOMPARE(difference(*preset.pipes, *expected.pipes), "");
+    }
+    QCOMPARE(read.microtunings.size(), dump.microtunings.size());
+    for (std::size_t slot = 0; slot < read.microtunings.size(); ++slot) {
+        QCOMPARE(read.microtunings[slot].description, dump.microtunings[slot].description);
+        QCOMPARE(read.microtunings[slot].cents, dump.microtunings[slot].cents);
+    }
+    QVERIFY(read.settings == dump.settings);
+    QCOMPARE(read.deviceName, dump.deviceName);
+    QVERIFY(read.devicePortNames == dump.devicePortNames);
+    QCOMPARE(read.formatVersion, quint16(278));
+}
+
+void DeviceDumpTest::restoresLastStoredPresetLast_data()
+{
+    QTest::addColumn<int>("lastStored");
+    QTest::addColumn<std::vector<quint32>>("order");
+
+    using Order = std::vector<quint32>;
+    QTest::newRow("one of many") << 2 << Order{1, 3, 0, 2};
+    QTest::newRow("the first") << 0 << Order{1, 2, 3, 0};
+    QTest::newRow("one of a larger device") << 9 << Order{1, 2, 3, 0};
+}
+
+void DeviceDumpTest::restoresLastStoredPresetLast()
+{
+    QFETCH(const int, lastStored);
+    LinkedDevice zentrix;
+    zentrix.device.with([](auto &memory) { memory.values[V::PresetCount] = 4; });
+    QVERIFY(zentrix.connect());
+    zentrix.device.takeRequests();
+    ZentrixDump dump;
+    dump.valid = true;
+    dump.settings.lastStoredPreset = lastStored;
+    QCOMPARE(Restored(zentrix, dump).mask, 0);
+
+    std::vector<quint32> order;
+    for (const BoxComMessage &request : zentrix.device.takeRequests()) {
+        if (request.opcode == Opcode::MemoryCommand && request != request::storeSettings())
+            order.push_back(std::get<1>(request.read<quint16, quint32>()));
+    }
+    QTEST(order, "order");
+}
+
+// Nothing of the slot that was restored before may get into them.
+void DeviceDumpTest::emptiesSlotsThatTheDumpLacks()
+{
+    LinkedDevice zentrix;
+    QVERIFY(zentrix.connect());
+    ZentrixDump dump = anyDump();
+    QCOMPARE(Restored(zentrix, dump).mask, 0);
+    dump.presets.resize(1);
+    dump.microtunings.clear();
+    QCOMPARE(Restored(zentrix, dump).mask, 0);
+    QCOMPARE(zentrix.sync.storedPresetMask(), 1u);
+    zentrix.device.with([](auto &memory) {
+        for (int slot = 1; slot < 8; ++slot) {
+            const SimulatedPreset &preset = memory.stored(slot);
+            QCOMPARE(difference(preset.store, HeapPipes(256, 512)), "");
+            QCOMPARE(preset.name, "");
+            QCOMPARE(preset.portNames, SimulatedPortNames());
+            QCOMPARE(preset.comments[0], '\0');
+        }
+        QVERIFY(memory.microtunings[0].description.isEmpty());
+    });
+}
+
+void DeviceDumpTest::keepsSlotWhosePresetIsRefused()
+{
+    LinkedDevice zentrix;
+    QVERIFY(zentrix.connect());
+    ZentrixDump dump = anyDump();
+    QCOMPARE(Restored(zentrix, dump).mask, 0);
+
+    const auto ring = std::make_shared<HeapPipes>(256, 512);
+    pipe_t input = make_input_pipe(0);
+    input.setNext(1);
+    ring->setPipe(1, input);
+    ring->setPortHead(0, 1);
+    dump.presets[3].pipes = ring;
+    dump.presets[3].name = "Ring";
+    const Restored restored(zentrix, dump);
+    QCOMPARE(restored.mask, 8);
+    QCOMPARE(restored.presets, Slots{3});
+    zentrix.device.with([](auto &memory) {
+        QCOMPARE(difference(memory.stored(3).store, *anyPreset(3)), "");
+        QCOMPARE(memory.stored(3).name, nameOf(3).toUtf8());
+    });
+}
+
+void DeviceDumpTest::reportsWhatFailed()
+{
+    LinkedDevice zentrix;
+    QCOMPARE(Restored(zentrix, {}).mask, 3);
+    QCOMPARE(Restored(zentrix, anyDump()).mask, 1);
+    QVERIFY(!zentrix.sync.exportDump().valid);
+    QVERIFY(zentrix.connect());
+    QCOMPARE(Restored(zentrix, {}).mask, 2);
+
+    ZentrixDump dump = anyDump();
+    dump.presets[2].portNames.of(PortDir::Input, 0) = QString(33, 'x');
+    dump.settings.customButtonMessage = QByteArray(215, 'x');
+    dump.microtunings[4].cents = QVector<double>(128);
+    const Restored restored(zentrix, dump);
+    QCOMPARE(restored.mask, 4 | 8 | 16);
+    QCOMPARE(restored.presets, Slots{2});
+    QCOMPARE(restored.microtunings, Slots{4});
+    QVERIFY(zentrix.errors.empty());
+}
+
+void DeviceDumpTest::endsWithoutDevice()
+{
+    LinkedDevice zentrix;
+    QVERIFY(zentrix.connect());
+    const ZentrixDump dump = anyDump();
+    QCOMPARE(Restored(zentrix, dump).mask, 0);
+    zentrix.device.fail(Opcode::ReadMapping, Fault::Unplugged);
+    QVERIFY(!zentrix.sync.exportDump().valid);
+
+    zentrix.device.plug();
+    QVERIFY(zentrix.connect());
+    zentrix.device.fail(Opcode::WriteMapping, Fault::Unplugged);
+    const Restored restored(zentrix, dump);
+    QCOMPARE(restored.mask, 4 | 8 | 16);
+    QCOMPARE(restored.presets, (Slots{0, 2, 3, 4, 5, 6, 7})); // it got as far as slot 1
+    QCOMPARE(restored.microtunings, (Slots{0, 1, 2, 3, 4, 5, 6, 7}));
+    QCOMPARE(zentrix.errors, (std::vector{-1, -1}));
+    QCOMPARE(zentrix.sync.status(), Status::Disconnected);
+}
+
+void DeviceDumpTest::knowsOldFirmware_data()
+{
+    QTest::addColumn<version_info_t>("firmware");
+    QTest::addColumn<int>("format");
+    QTest::addColumn<int>("flags");
+
+    QTest::newRow("1.10.1") << version_info_t{1, 10, 1} << 0 << 0;
+    QTest::newRow("1.11.11") << version_info_t{1, 11, 11} << 263 << 0;
+    QTest::newRow("1.16.7") << version_info_t{1, 16, 7} << 277 << 5;
+    QTest::newRow("1.16.8") << version_info_t{1, 16, 8} << 278 << 5;
+    QTest::newRow("2.0.0") << version_info_t{2, 0, 0} << 278 << 5;
+}
+
+void DeviceDumpTest::knowsOldFirmware()
+{
+    QFETCH(const version_info_t, firmware);
+    QFETCH(const int, flags);
+    LinkedDevice zentrix;
+    zentrix.device.with([&](auto &memory) {
+        memory.firmware = firmware;
+        memory.values[V::FormatRevision] = flags == 0 ? 1 : 6;
+        memory.values[V::Flags0] = 5;
+    });
+    QVERIFY(zentrix.connect(ZentrixSync::ConnectPurpose::Flasher));
+    QTEST(int(zentrix.sync.presetFormatVersion()), "format");
+    const DeviceSettings settings = zentrix.sync.deviceSettings();
+    QCOMPARE(settings.flags0, flags);
+    QCOMPARE(settings.usbVendorId, flags == 0 ? defaultUsbVendorId : 0);
+}
+
+QTEST_MAIN(DeviceDumpTest)
+#include "device_dump_test.moc"

@@ -1,0 +1,162 @@
+#include "device/zentrix_sync.h"
+
+#include <QScopedValueRollback>
+
+namespace {
+
+// The versions from which on the firmware uses another data format.
+constexpr struct {
+    version_info_t since;
+    quint16 format;
+} formats[] = {
+    {{1, 16, 8},  278},
+    {{1, 16, 7},  277},
+    {{1, 16, 0},  276},
+    {{1, 14, 4},  275},
+    {{1, 14, 1},  274},
+    {{1, 14, 0},  273},
+    {{1, 12, 1},  264},
+    {{1, 11, 11}, 263},
+    {{1, 11, 5},  262},
+    {{1, 10, 2},  261},
+    {{},          0  },
+};
+
+enum ImportError { NotConnected = 1, NotValid = 2, Settings = 4, Presets = 8, Microtunings = 16 };
+
+// The slot that was stored last comes last.
+std::vector<int> restoringOrder(int presetCount, int lastStored)
+{
+    std::vector<int> order;
+    for (int slot = 1; slot < presetCount; ++slot) {
+        if (slot != lastStored)
+            order.push_back(slot);
+    }
+    order.push_back(0);
+    if (lastStored != 0)
+        order.push_back(lastStored);
+    order.resize(presetCount);
+    return order;
+}
+
+} // namespace
+
+DeviceSettings ZentrixSync::deviceSettings() const
+{
+    constexpr quint32 defaultUsbId = defaultUsbVendorId << 16 | defaultUsbProductId;
+    const bool hasFlags = m_device.formatRevision > 1, hasUsbId = m_device.formatRevision > 2;
+    const quint32 usbId = hasUsbId ? m_device.usbIdOverride : defaultUsbId;
+    DeviceSettings settings;
+    settings.buttonMode = m_device.buttonMode;
+    settings.buttonMask = m_device.buttonMask;
+    settings.customButtonMessage = m_device.customButtonMessage;
+    settings.presetChangeChannel = m_device.presetChangePortAndChannel & 0x0F;
+    settings.presetChangePort = m_device.presetChangePortAndChannel >> 4;
+    settings.flags0 = hasFlags ? m_device.flags0 : 0;
+    settings.lastStoredPreset = hasFlags ? m_device.lastStoredPreset : 0;
+    settings.usbVendorId = static_cast<quint16>(usbId >> 16);
+    settings.usbProductId = static_cast<quint16>(usbId);
+    return settings;
+}
+
+quint16 ZentrixSync::presetFormatVersion() const
+{
+    return std::ranges::find_if(
+               formats, [this](const auto &row) { return row.since <= m_device.firmwareVersion; })
+        ->format;
+}
+
+ZentrixDump ZentrixSync::exportDump()
+{
+    if (!isConnected())
+        return {};
+    const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
+    ZentrixDump dump;
+    m_isCancelled = false;
+    for (int slot = 0; slot < m_device.presetCount && !m_isCancelled; ++slot) {
+        ZentrixDump::Preset &preset = dump.presets.emplace_back();
+        int error = 0;
+        preset.pipes = download(error, slot);
+        preset.name = presetName(slot);
+        downloadPresetPortNames(preset.portNames, slot);
+        preset.annotations = downloadAnnotations(slot);
+    }
+    const int tunings = static_cast<int>(m_device.microtunings.size());
+    for (int slot = 0; slot < tunings && !m_isCancelled; ++slot) {
+        const auto scale = readMicrotuningScale(slot);
+        dump.microtunings.push_back(
+            {readMicrotuningDescription(slot), scale.value_or(QVector<double>())});
+    }
+    dump.settings = deviceSettings();
+    dump.deviceName = m_device.deviceName;
+    dump.devicePortNames = m_device.devicePortNames;
+    dump.formatVersion = presetFormatVersion();
+    dump.valid = !m_isCancelled && isLinkOpen();
+    return dump;
+}
+
+int ZentrixSync::importDump(std::set<int> &failedPresets, std::set<int> &failedMicrotunings,
+                            const ZentrixDump &dump)
+{
+    failedPresets.clear();
+    failedMicrotunings.clear();
+    if (!isConnected() || !dump.valid)
+        return (isConnected() ? 0 : NotConnected) | (dump.valid ? 0 : NotValid);
+
+    const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
+    const int tunings = static_cast<int>(m_device.microtunings.size()); // while there is a link
+    for (const int slot : restoringOrder(m_device.presetCount, dump.settings.lastStoredPreset)) {
+        if (!restorePreset(slot, dump))
+            failedPresets.insert(slot);
+    }
+    const bool hasSettings = restoreSettings(dump.settings);
+    for (int slot = 0; slot < tunings; ++slot) {
+        const bool isKnown = slot < static_cast<int>(dump.microtunings.size());
+        if (!writeMicrotuning(slot, isKnown ? dump.microtunings[slot] : Microtuning()))
+            failedMicrotunings.insert(slot);
+    }
+    // The device now runs the preset that was restored last, not the open one.
+    if (isLinkOpen())
+        setStatus(Status::OutOfStep);
+    return (failedPresets.empty() ? 0 : Presets) | (hasSettings ? 0 : Settings) |
+           (failedMicrotunings.empty() ? 0 : Microtunings);
+}
+
+// A slot that the dump lacks becomes empty.
+bool ZentrixSync::restorePreset(int slot, const ZentrixDump &dump)
+{
+    const bool isKnown = slot < static_cast<int>(dump.presets.size());
+    const ZentrixDump::Preset preset = isKnown ? dump.presets[slot] : ZentrixDump::Preset();
+    int error = 0;
+    const bool isWritten = transact(request::clearPipes()) &&
+                           (preset.pipes ? upload(*preset.pipes, *preset.pipes, error)
+                                         : transact(request::clearMappings()).has_value());
+    if (!isWritten) // the slot keeps what it had
+        return false;
+
+    bool isRestored = true;
+    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
+        for (port_t port = 0; port < 16; ++port)
+            isRestored &= setPortName(direction, port, preset.portNames.of(direction, port));
+    }
+    isRestored &= setAnnotations(preset.annotations);
+    isRestored &= saveDevice(slot, !preset.pipes);
+    const quint32 usbId = dump.settings.usbVendorId << 16 | dump.settings.usbProductId;
+    isRestored &= saveExtendedInfo(preset.name, dump.deviceName, usbId, dump.devicePortNames);
+    return isRestored;
+}
+
+bool ZentrixSync::restoreSettings(const DeviceSettings &settings)
+{
+    // All of them, whatever becomes of the others.
+    const bool results[] = {
+        setButtonMode(settings.buttonMode),
+        setButtonMask(settings.buttonMask),
+        setCustomButtonMessage(settings.customButtonMessage),
+        setPresetChangePortAndChannel(settings.presetChangePort << 4 |
+                                      settings.presetChangeChannel),
+        m_device.formatRevision <= 1 || setFlags0(settings.flags0),
+        saveSettings(),
+    };
+    return std::ranges::count(results, false) == 0;
+}
