@@ -10,7 +10,12 @@
 namespace {
 
 // Kinds that end every note that they began once the keys are up, whatever happens in between.
-constexpr int tidyKinds[] = {kind::transpose, kind::velocityAmp, kind::limiter, kind::rescale};
+constexpr int tidyKinds[] = {
+    kind::noteRemap,    kind::transpose,           kind::velocityAmp,
+    kind::channelRemap, kind::harmonizer,          kind::filterChannel,
+    kind::limiter,      kind::dispatcher,          kind::equalizer,
+    kind::rescale,      kind::filterRangeChannels,
+};
 
 // A preset of random pipes, played by somebody who presses keys and turns knobs at random.
 class Session final : private IMidiEventTransport
