@@ -17,5 +17,11 @@ template <typename T> struct Setting {
     {
         return createSettings()->value(key, QVariant::fromValue(fallback)).template value<T>();
     }
-    void set(const T &value) const { createSettings()->setValue(key, QVariant::fromValue(value)); }
+    // A change is on the disk when this returns, which takes a while; what holds already is not
+    // written again.
+    void set(const T &wanted) const
+    {
+        if (wanted != value())
+            createSettings()->setValue(key, QVariant::fromValue(wanted));
+    }
 };
