@@ -1,0 +1,12 @@
+#pragma once
+
+#include "device/zentrix_finder.h"
+
+class QWidget;
+
+// The commands of the window's menu "Zentrix" that have a dialog of their own. They run it and
+// return when the user is done.
+
+// Asks only when several devices are found, or none yet. It talks to all ports, so there must be no
+// open link; the chosen device's ports stay open.
+std::optional<ZentrixFinder::Zentrix> selectDevice(ICommAPI &ports, QWidget *parent);
