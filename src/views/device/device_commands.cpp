@@ -1,6 +1,46 @@
 #include "views/device/device_commands.h"
 
+#include "device/zentrix_sync.h"
+#include "views/device/the_button_config_dialog.h"
 #include "views/device/zentrix_select_dialog.h"
+
+#include <QMessageBox>
+
+namespace {
+
+// What goes to the device together with the names of preset and ports
+auto identityOf(const DeviceState &device)
+{
+    return std::tie(device.deviceName, device.usbIdOverride);
+}
+
+auto settingsOf(const DeviceState &device)
+{
+    return std::tie(device.buttonMode, device.buttonMask, device.customButtonMessage,
+                    device.presetChangePortAndChannel, device.flags0);
+}
+
+bool writeSettings(ZentrixSync &sync, const DeviceState &chosen)
+{
+    const bool results[] = {
+        sync.setButtonMode(chosen.buttonMode),
+        sync.setButtonMask(chosen.buttonMask),
+        sync.setCustomButtonMessage(chosen.customButtonMessage),
+        sync.setPresetChangePortAndChannel(chosen.presetChangePortAndChannel),
+        sync.setFlags0(chosen.flags0),
+    };
+    return std::ranges::count(results, false) == 0;
+}
+
+bool writeIdentity(ZentrixSync &sync, const DeviceState &chosen)
+{
+    const QString presetName = sync.presetName(sync.device().lastStoredPreset);
+    return !presetName.isNull() &&
+           sync.saveExtendedInfo(presetName, chosen.deviceName, chosen.usbIdOverride,
+                                 sync.getDevicePortNames());
+}
+
+} // namespace
 
 std::optional<ZentrixFinder::Zentrix> selectDevice(ICommAPI &ports, QWidget *parent)
 {
@@ -8,4 +48,26 @@ std::optional<ZentrixFinder::Zentrix> selectDevice(ICommAPI &ports, QWidget *par
     if (!dialog.getSelectedDevice())
         dialog.exec();
     return dialog.getSelectedDevice();
+}
+
+bool configureTheButton(ZentrixSync &sync, QWidget *parent)
+{
+    const DeviceState before = sync.device();
+    TheButtonConfigDialog dialog(before, parent);
+    if (dialog.exec() != QDialog::Accepted)
+        return false;
+    const DeviceState chosen = dialog.settings();
+    const bool hasNewIdentity = identityOf(chosen) != identityOf(before);
+    if (!hasNewIdentity && settingsOf(chosen) == settingsOf(before))
+        return false;
+
+    // One failure does not keep the rest from being written.
+    const bool areWritten = writeSettings(sync, chosen);
+    const bool isIdentityWritten = !hasNewIdentity || writeIdentity(sync, chosen);
+    const bool areStored = sync.saveSettings();
+    // A lost link has a message of its own.
+    if (!(areWritten && isIdentityWritten && areStored) && sync.isConnected())
+        QMessageBox::critical(parent, TheButtonConfigDialog::tr("Error"),
+                              TheButtonConfigDialog::tr("Failed uploading to Zentrix!"));
+    return true;
 }

@@ -3,6 +3,7 @@
 #include "device/zentrix_finder.h"
 
 class QWidget;
+class ZentrixSync;
 
 // The commands of the window's menu "Zentrix" that have a dialog of their own. They run it and
 // return when the user is done.
@@ -10,3 +11,5 @@ class QWidget;
 // Asks only when several devices are found, or none yet. It talks to all ports, so there must be no
 // open link; the chosen device's ports stay open.
 std::optional<ZentrixFinder::Zentrix> selectDevice(ICommAPI &ports, QWidget *parent);
+// True when settings were written: the device may have another name now.
+bool configureTheButton(ZentrixSync &sync, QWidget *parent);
