@@ -1,6 +1,7 @@
 #include "views/device/device_commands.h"
 
 #include "device/zentrix_sync.h"
+#include "views/device/microtunings_dialog.h"
 #include "views/device/the_button_config_dialog.h"
 #include "views/device/zentrix_select_dialog.h"
 
@@ -70,4 +71,9 @@ bool configureTheButton(ZentrixSync &sync, QWidget *parent)
         QMessageBox::critical(parent, TheButtonConfigDialog::tr("Error"),
                               TheButtonConfigDialog::tr("Failed uploading to Zentrix!"));
     return true;
+}
+
+void manageMicrotunings(ZentrixSync &sync, QWidget *parent)
+{
+    MicrotuningsDialog(sync, parent).exec();
 }

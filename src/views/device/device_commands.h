@@ -13,3 +13,5 @@ class ZentrixSync;
 std::optional<ZentrixFinder::Zentrix> selectDevice(ICommAPI &ports, QWidget *parent);
 // True when settings were written: the device may have another name now.
 bool configureTheButton(ZentrixSync &sync, QWidget *parent);
+// The device takes over an imported tuning at once.
+void manageMicrotunings(ZentrixSync &sync, QWidget *parent);
