@@ -2,7 +2,7 @@
 
 #include "engine/midi_stream.h"
 
-#include <QtGlobal>
+#include <QtEndian>
 
 #include <optional>
 #include <vector>
@@ -28,6 +28,15 @@ public:
         // A midi_event_t in the low half; ParamIndex and value, or lost inputs and outputs, with
         // the first in the low half.
         quint64 data;
+
+        midi_event_t midiEvent() const
+        {
+            midi_event_t event;
+            qToLittleEndian(firstNumber(), event.bytes.data());
+            return event;
+        }
+        quint32 firstNumber() const { return static_cast<quint32>(data); }
+        quint32 secondNumber() const { return static_cast<quint32>(data >> 32); }
 
         friend bool operator==(const event_t &, const event_t &) = default;
     };

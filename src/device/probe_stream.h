@@ -1,6 +1,9 @@
 #pragma once
 
 #include "device/probe_decoder.h"
+#include "engine/pipe.h"
+
+#include <QByteArray>
 
 // Which events of a probed pipe the device reports: event types and channels, a bit each.
 struct pipe_probe_filter_t {
@@ -15,11 +18,42 @@ struct ProbeSlot {
     pipe_probe_filter_t filter;
     quint32 startSequence = 0; // the device's event counter when the pipe was chosen
 };
-constexpr int probeSlotCount = 4;
+using ProbeSlots = std::array<ProbeSlot, 4>;
 
 // Events are numbered from 1 on, across all slots.
 struct ProbeBatchMetadata {
     quint64 firstSequence = 0, lastSequence = 0;
     quint8 slot = 0;
     pipe_id_t probedPipeId = 0;
+};
+
+// The stream of probed events as it arrives in pieces. It tells but the low bits of the device's
+// clock; here the events get all of them.
+class ProbeStream
+{
+public:
+    struct Batch {
+        ProbeBatchMetadata metadata; // without the pipe
+        std::vector<ProbeDecoder::event_t> events;
+    };
+
+    explicit ProbeStream(bool isExtended = false, quint32 ticks = 0)
+        : m_isExtended(isExtended), m_ticks(ticks)
+    {}
+
+    std::vector<Batch> feed(const QByteArray &bytes);
+    quint32 ticks() const { return m_ticks; }
+    void setTicks(quint32 ticks);                    // as the device's clock shows
+    bool needsTicks() const { return m_needsTicks; } // events are missing, nobody knows how many
+
+private:
+    void followTicks();
+
+    bool m_isExtended;
+    ProbeDecoder m_decoder{m_isExtended};
+    QByteArray m_pending;
+    quint32 m_ticks;
+    std::optional<quint32> m_offset; // from the decoder's ticks to the device's
+    bool m_needsTicks = false;
+    quint64 m_lastSequence = 0;
 };

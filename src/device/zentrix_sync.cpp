@@ -127,7 +127,7 @@ void ZentrixSync::disconnectPorts()
             port.api->close(port.port);
     }
     m_device = {};
-    resetProbeState();
+    resetProbeStream();
     setStatus(Status::Disconnected);
 }
 
@@ -144,8 +144,7 @@ void ZentrixSync::syncError(int code)
 
 void ZentrixSync::ping()
 {
-    const bool isBusy = m_isWaiting || m_transfers > 0;
-    if (isBusy || transact(request::sequenceSync(), 100)) {
+    if (isBusy() || transact(request::sequenceSync(), 100)) {
         m_pingTimer.start(pingInterval);
         return;
     }

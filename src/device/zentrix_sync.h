@@ -162,8 +162,12 @@ private:
     bool isLinkOpen() const { return m_transport.isBound(); }
     void setStatus(Status status);
     void syncError(int code);
+    bool isBusy() const { return m_isWaiting || m_transfers > 0; }
     void ping();
-    quint32 monitor();
+    quint32 monitor(); // PollResult
+    std::optional<quint32> findChanges();
+    bool fetchProbes(int reads);
+    void reportOtherPreset();
 
     ConnectResult::Code shakeHands(ConnectResult &result);
     bool readDeviceValues(DeviceValue::ReadAtConnect when);
@@ -176,15 +180,16 @@ private:
     std::optional<QByteArray> downloadBytesEx(int preset, int maximum, BoxComValue block,
                                               std::optional<BoxComValue> size = {});
     std::optional<QByteArray> readInPieces(BoxComValue id, int length);
-    bool holdsPreset(int slot); // false also when the device does not answer
+    bool holdsPreset(int slot);                   // false also when the device does not answer
     int readPreset(HeapPipes &pipes, int preset); // gives the error of download
     void readPresetTexts();
     void resyncPipes(const QByteArray &changedSlots);
     bool restorePreset(int slot, const ZentrixDump &dump);
     bool restoreSettings(const DeviceSettings &settings);
-    bool resetProbes();     // here and on the device
-    void resetProbeState(); // of the stream; the slots stay
-    bool writeProbedPipes(const std::array<pipe_id_t, probeSlotCount> &pipes);
+    bool resetProbes();                       // here and on the device
+    void resetProbeStream(quint32 ticks = 0); // the slots stay
+    bool writeProbedPipes(const ProbeSlots &probes);
+    bool writeProbeFilters(const ProbeSlots &probes);
     int doWritePage(int page, const QByteArray &bytes);
 
     Status m_status = Status::Disconnected;
@@ -198,8 +203,9 @@ private:
     ZentrixSynchronizer m_synchronizer{*this};
     bool m_isCancelled = false;
 
-    std::array<ProbeSlot, probeSlotCount> m_probeSlots;
-    ProbeDecoder m_probeDecoder;
+    ProbeSlots m_probeSlots;
+    ProbeStream m_probeStream;
+    bool m_hasMoreProbes = false; // the last poll left some on the device
 
     struct {
         bool isRunning = false;

@@ -24,7 +24,7 @@ class ISync
 {
 public:
     // What blockMidiControl reports.
-    enum PollResult : quint32 { PresetChanged = 1, DeviceAnswered = 2 };
+    enum PollResult : quint32 { PresetChanged = 1, PipesChanged = 2 };
     // What the connected device can do, as bits.
     enum Capability : quint32 {
         DevicePortNames = 0x01,

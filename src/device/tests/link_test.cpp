@@ -237,6 +237,7 @@ void LinkTest::noticesSilence()
 {
     LinkedDevice zentrix;
     QVERIFY(zentrix.connect());
+    zentrix.sync.pauseMonitor(); // It asks more often than the ping.
     zentrix.device.fail(Opcode::SequenceSync, Fault::Silent, 100);
     QTRY_VERIFY(!zentrix.errors.empty());
     QCOMPARE(zentrix.errors.front(), -1);

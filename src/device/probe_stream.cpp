@@ -1,0 +1,52 @@
+#include "device/probe_stream.h"
+
+#include <algorithm>
+
+std::vector<ProbeStream::Batch> ProbeStream::feed(const QByteArray &bytes)
+{
+    constexpr int longestElement = 12;
+    m_pending += bytes;
+    const auto *const data = reinterpret_cast<const quint8 *>(m_pending.constData());
+    m_pending.remove(0, m_decoder.feed({data, static_cast<std::size_t>(m_pending.size())}));
+
+    std::vector<Batch> batches;
+    for (ProbeDecoder::Group &group : m_decoder.takeGroups()) {
+        followTicks();
+        for (ProbeDecoder::event_t &event : group.events) {
+            event.ticks += *m_offset;
+            m_needsTicks |= event.type == ProbeDecoder::event_t::Overflow ||
+                            event.type == ProbeDecoder::event_t::OverflowSummary;
+        }
+        const quint64 first = m_lastSequence + 1;
+        m_lastSequence += group.events.size();
+        batches.push_back({
+            {first, m_lastSequence, group.slot, 0},
+            std::move(group.events)
+        });
+    }
+    if (m_pending.size() >= longestElement) { // it will never make sense
+        m_pending.clear();
+        m_decoder = ProbeDecoder(m_isExtended);
+        m_offset.reset();
+        m_needsTicks = true;
+    }
+    return batches;
+}
+
+void ProbeStream::setTicks(quint32 ticks)
+{
+    m_ticks = ticks;
+    m_offset.reset();
+    m_needsTicks = false;
+}
+
+void ProbeStream::followTicks()
+{
+    const quint32 sent = m_decoder.ticks();
+    if (!m_offset) {
+        // The nearest time that ends with the bits that were sent.
+        constexpr quint32 sentBits = 0x7FFF, half = 0x4000;
+        m_offset = m_ticks + ((sent - m_ticks + half) & sentBits) - half - sent;
+    }
+    m_ticks = sent + *m_offset;
+}
