@@ -65,6 +65,11 @@ public:
     bool saveDevice(int slot, bool isEmpty);
     bool saveSettings();
     quint32 fetchPipeParam(pipe_id_t pipe, ParamIndex param) override;
+    enum NoLiveValue : quint32 { // in place of one
+        NoAnswer = 0xFFFFFFFF,
+        OtherAnswer = 0xCCCCCCCC,
+        NoSuchParam = 0x0C0FFEFE
+    };
 
     // Names and comments: zentrix_sync_names.cpp
     bool setPortName(PortDir direction, port_t port, const QString &name) override;

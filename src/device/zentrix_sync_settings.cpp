@@ -2,9 +2,6 @@
 
 namespace {
 
-// In place of a live parameter
-constexpr quint32 noAnswer = 0xFFFFFFFF, otherAnswer = 0xCCCCCCCC, noSuchParam = 0x0C0FFEFE;
-
 constexpr int longestByteString = 214;
 
 } // namespace
@@ -87,11 +84,11 @@ quint32 ZentrixSync::fetchPipeParam(pipe_id_t pipe, ParamIndex param)
 {
     const bool isWide = hasCapability(WideParamArgument);
     if (param < 0 || param > (isWide ? ParamMapping::maxParameter : 31))
-        return noSuchParam;
+        return NoSuchParam;
     const quint32 argument = static_cast<quint32>(param) << (isWide ? 24 : 27) | pipe;
     const auto reply = transact(request::readValue(BoxComValue::LivePipeParam, argument));
     if (!reply)
-        return noAnswer;
+        return NoAnswer;
     const auto [id, value] = reply->read<BoxComValue, quint32>();
-    return id == BoxComValue::LivePipeParam ? value : otherAnswer;
+    return id == BoxComValue::LivePipeParam ? value : OtherAnswer;
 }
