@@ -112,6 +112,9 @@ void DeviceNamesTest::savesNamesTogether()
     });
     QCOMPARE(zentrix.sync.device().deviceName, deviceName);
     QCOMPARE(zentrix.sync.device().usbIdOverride, usbId);
+    // They belong to the device, whatever preset it runs.
+    const bool tellsNames = firmware >= version_info_t{1, 12, 1};
+    QCOMPARE(zentrix.sync.devicePortName(PortDir::Input, 0), tellsNames ? "KEYS" : "");
 }
 
 void DeviceNamesTest::writesPresetNameInPieces()

@@ -31,7 +31,7 @@ QString SyncedPipeNameProvider::nameFrom(Origin origin, PortDir direction, port_
 {
     if (origin == BuiltIn)
         return BasePipeNameProvider::portName(nullptr, direction, port, AnyName);
-    if (origin == Device && m_sync.isSynced())
+    if (origin == Device && m_sync.hasCapability(ISync::DevicePortNames))
         return m_sync.devicePortName(direction, port);
     return m_document.getPortName(origin == Device ? DeviceNames : PresetNames, direction, port);
 }

@@ -12,6 +12,7 @@ class SyncedPipeNamesTest : public QObject
 private slots:
     void findsTheNameOfAMode_data();
     void findsTheNameOfAMode();
+    void asksTheDeviceFirst();
 };
 
 void SyncedPipeNamesTest::findsTheNameOfAMode_data()
@@ -56,6 +57,21 @@ void SyncedPipeNamesTest::findsTheNameOfAMode()
     const SyncedPipeNameProvider names(sync, document);
     QTEST(names.portName(&origin, PortDir::Input, usbB, mode), "name");
     QTEST(origin, "origin");
+}
+
+// Also while it runs another preset: what is then edited and saved are its own names.
+void SyncedPipeNamesTest::asksTheDeviceFirst()
+{
+    struct Device final : DummySync {
+        bool hasCapability(quint32 anyOf) const override { return anyOf & DevicePortNames; }
+        QString devicePortName(PortDir, port_t) const override { return "STAGE"; }
+    } device;
+    QUndoStack undoStack;
+    PresetContent content(MidiPipes::maxSlots, 512);
+    content.portNames[DeviceNames].of(PortDir::Output, 0) = "STUDIO";
+    const PipelineModel document(content, undoStack, device);
+    const SyncedPipeNameProvider names(device, document);
+    QCOMPARE(names.portName(nullptr, PortDir::Output, 0, IPipeNameProvider::DeviceName), "STAGE");
 }
 
 QTEST_MAIN(SyncedPipeNamesTest)
