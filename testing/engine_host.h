@@ -7,7 +7,7 @@
 #include <vector>
 
 // What pipes find around them in tests and in the simulated device: time stands still until it is
-// moved, random numbers are the same each time, and all scales are one.
+// moved, random numbers are the same each time.
 class EngineHost final : public IPipeHost
 {
 public:
@@ -26,7 +26,11 @@ public:
         draws.pop_front();
         return drawn;
     }
-    std::span<const float> microtuningScale(int) const override { return microtuning; }
+    std::span<const float> microtuningScale(int slot) const override
+    {
+        return slot < static_cast<int>(microtunings.size()) ? microtunings[slot]
+                                                            : std::span<const float>();
+    }
     ParamSelection &outputPortState(port_t port, int channel) override
     {
         return selections[port][channel];
@@ -35,6 +39,6 @@ public:
     std::uint64_t ticks = 0;         // 320 microseconds each
     std::deque<std::uint32_t> draws; // come before random numbers
     Xoshiro128StarStarRNG random;
-    std::vector<float> microtuning;
+    std::array<std::vector<float>, 8> microtunings;
     std::array<std::array<ParamSelection, 16>, 16> selections;
 };

@@ -121,6 +121,7 @@ void SimulatedDevice::run(const std::stop_token &stop)
             std::this_thread::sleep_for(longestWait);
 
         lock.lock();
+        m_memory.advance();
         if (m_returnsAt && Clock::now() >= *m_returnsAt)
             connectLine();
         if (!line || line != m_line)

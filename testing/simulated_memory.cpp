@@ -1,8 +1,6 @@
 #include "testing/simulated_memory.h"
 
-#include "engine/midi_pipeline.h"
-#include "engine/pipe_graph.h"
-#include "engine/pipe_kind.h"
+#include <QtEndian>
 
 #include <algorithm>
 #include <chrono>
@@ -49,6 +47,14 @@ std::optional<QByteArray> nameAt(const SimulatedPortNames &names, int index)
     return index < portNameCount ? std::optional(names[index]) : std::nullopt;
 }
 
+// The lowest one first.
+QByteArray bytesOf(quint32 number)
+{
+    QByteArray bytes(sizeof(number), '\0');
+    qToLittleEndian(number, bytes.data());
+    return bytes;
+}
+
 void overwrite(QByteArray &bytes, int offset, const QByteArray &data)
 {
     if (bytes.size() < offset + data.size())
@@ -63,6 +69,18 @@ constexpr V bootloaderValues[] = {
     V::FlashChunkSize};
 
 } // namespace
+
+std::vector<float> SimulatedMicrotuning::cents() const
+{
+    constexpr float stepsPerCent = 32768;
+    std::vector<quint64> words; // the first is their number
+    for (const auto &[first, second] : pieces)
+        words.insert(words.end(), {first, second});
+    std::vector<float> cents;
+    for (std::size_t i = 1; i < words.size() && i <= words.front(); ++i)
+        cents.push_back(static_cast<float>(static_cast<qint64>(words[i])) / stepsPerCent);
+    return cents;
+}
 
 SimulatedMemory::SimulatedMemory()
     : values{
@@ -103,6 +121,7 @@ void SimulatedMemory::load(int slot)
 {
     const HeapPipes before = live().store;
     m_live = std::make_unique<SimulatedPreset>(stored(slot));
+    m_player.play(live().store);
     for (int id = 0; id < MidiPipes::maxSlots; ++id) {
         if (before.pipe(id) != live().store.pipe(id))
             changedPipes.set(id);
@@ -113,9 +132,37 @@ void SimulatedMemory::load(int slot)
 
 void SimulatedMemory::turnKnob(pipe_id_t pipe, ParamIndex param, quint32 value)
 {
+    perform([=](MidiPipeline &pipeline) { pipeline.setParam(pipe, param, value); });
+}
+
+void SimulatedMemory::receive(const midi_event_t &event)
+{
+    quint32 &captured = values[V::CapturedEvent];
+    if (captured == 0 && (event.isNoteOn() || event.codeIndex() == code_index::controlChange))
+        captured = qFromLittleEndian<quint32>(event.bytes.data());
+    perform([&event](MidiPipeline &pipeline) { pipeline.processEvent(event); });
+}
+
+void SimulatedMemory::advance()
+{
+    perform([](MidiPipeline &) {});
+}
+
+// The editor is told of the pipes that change in here, not of those that it changes itself.
+void SimulatedMemory::perform(const std::function<void(MidiPipeline &)> &action)
+{
     live().store.takeDirty();
-    PipeGraph(live().store).setParam(pipe, param, value);
+    m_player.pipeline().validate();
+    m_player.advance(now());
+    action(m_player.pipeline());
     changedPipes |= live().store.takeDirty();
+}
+
+quint32 SimulatedMemory::now() const
+{
+    using Ticks = std::chrono::duration<qint64, std::ratio<320, 1000000>>;
+    const auto time = std::chrono::steady_clock::now().time_since_epoch();
+    return ticks.value_or(std::chrono::duration_cast<Ticks>(time).count());
 }
 
 void SimulatedMemory::restartNow()
@@ -126,6 +173,7 @@ void SimulatedMemory::restartNow()
     mode = intoBootloader ? BoxComMode::Bootloader : BoxComMode::Application;
     values[V::PresetContext] = 255;
     values[V::BatchState] = 0;
+    values[V::ExtendedProbeFormat] = 0;
     m_names.reset();
 }
 
@@ -256,11 +304,8 @@ std::optional<quint32> SimulatedMemory::value(BoxComValue id)
             mask |= quint32(isStored(slot)) << slot;
         return mask;
     }
-    case V::ProbeEventCounter: {
-        using Ticks = std::chrono::duration<qint64, std::ratio<320, 1000000>>;
-        const auto now = std::chrono::steady_clock::now().time_since_epoch();
-        return ticks.value_or(std::chrono::duration_cast<Ticks>(now).count());
-    }
+    case V::ProbeEventCounter:
+        return now();
     default:
         return values.contains(id) ? std::optional(values[id]) : std::nullopt;
     }
@@ -273,8 +318,8 @@ std::optional<quint32> SimulatedMemory::value(BoxComValue id, quint32 argument)
     if (id != V::LivePipeParam)
         return {};
     const int shift = firmware >= firstWithWideParams ? 24 : 27;
-    return pipe_get_param(live().store.pipe(argument & 0xFF),
-                          static_cast<ParamIndex>(argument >> shift));
+    return m_player.pipeline().getParam(argument & 0xFF,
+                                        static_cast<ParamIndex>(argument >> shift));
 }
 
 std::optional<QByteArray> SimulatedMemory::byteString(BoxComValue id)
@@ -360,7 +405,7 @@ bool SimulatedMemory::writePreset(const BoxComMessage &request)
     }
     case Opcode::WritePipeParam: {
         const auto [slot, param, value] = request.read<pipe_id_t, quint8, quint32>();
-        PipeGraph(preset).setParam(slot, param, value);
+        m_player.pipeline().setParam(slot, param, value);
         break;
     }
     case Opcode::WritePortHead:
@@ -408,6 +453,10 @@ bool SimulatedMemory::setValue(BoxComValue id, quint32 value)
         values[id] = value;
     else
         return false;
+    if (id == V::ProbedPipes) // of old firmware
+        return setBytes(id, bytesOf(value));
+    if (id == V::ExtendedProbeFormat)
+        startProbes();
     return true;
 }
 
@@ -419,7 +468,22 @@ bool SimulatedMemory::setBytes(BoxComValue id, const QByteArray &data)
         bytes[id] = data;
     else
         return false;
+    if (id == V::ProbedPipes || id == V::ProbeFilters)
+        startProbes();
     return true;
+}
+
+void SimulatedMemory::startProbes()
+{
+    ProbeSlots probes;
+    QDataStream pipes(bytes[V::ProbedPipes]), filters(bytes[V::ProbeFilters]);
+    filters.setByteOrder(QDataStream::LittleEndian);
+    for (auto &[pipe, filter, start] : probes) {
+        pipes >> pipe;
+        filters >> filter.incomingMask >> filter.outgoingMask >> filter.incomingChannelMask >>
+            filter.outgoingChannelMask;
+    }
+    m_player.probe(probes, values[V::ExtendedProbeFormat] != 0);
 }
 
 bool SimulatedMemory::setBlock(BoxComValue id, int index, const QByteArray &data)
@@ -469,8 +533,10 @@ bool SimulatedMemory::runCommand(quint16 command, quint32 argument)
 void SimulatedMemory::setPendingMicrotuning(quint32 slot)
 {
     quint32 &pending = values[V::PendingMicrotuning];
-    if (pending < microtunings.size() && slot >= microtunings.size())
+    if (pending < microtunings.size() && slot >= microtunings.size()) {
         microtunings[pending] = m_microtuning;
+        m_player.host().microtunings[pending] = m_microtuning.cents();
+    }
     m_microtuning = {};
     pending = slot < microtunings.size() ? slot : 255;
 }

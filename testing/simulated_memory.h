@@ -3,10 +3,12 @@
 #include "device/box_com.h"
 #include "engine/heap_pipes.h"
 #include "model/version_info.h"
+#include "testing/simulated_player.h"
 
 #include <QMap>
 
 #include <bitset>
+#include <functional>
 #include <memory>
 
 using SimulatedPortNames = std::array<QByteArray, portNameCount>;
@@ -22,6 +24,8 @@ struct SimulatedPreset {
 struct SimulatedMicrotuning {
     QMap<int, std::pair<quint64, quint64>> pieces; // as they were written
     QByteArray description;
+
+    std::vector<float> cents() const;
 };
 
 // What a simulated Zentrix remembers, and how it answers requests from that. Tests may read and
@@ -35,9 +39,12 @@ public:
 
     SimulatedPreset &live() { return *m_live; }
     SimulatedPreset &stored(int slot) { return *m_stored[slot]; }
-    // What people do at the device.
+    // What people do at the device. Events come in at the port of their cable.
     void load(int slot);
     void turnKnob(pipe_id_t pipe, ParamIndex param, quint32 value);
+    void receive(const midi_event_t &event);
+    void advance(); // plays up to now; the device does it all the time
+    const std::deque<midi_event_t> &sentEvents() const { return m_player.sent(); }
 
     void restartNow();
 
@@ -86,6 +93,9 @@ private:
     bool setBlock(BoxComValue id, int index, const QByteArray &data);
     bool runCommand(quint16 command, quint32 argument);
     void setPendingMicrotuning(quint32 slot);
+    void startProbes();
+    void perform(const std::function<void(MidiPipeline &)> &action);
+    quint32 now() const;
     void setNamesBatch(bool isOpen);
 
     SimulatedPreset &readPreset(); // the one that is read now
@@ -94,6 +104,7 @@ private:
 
     std::unique_ptr<SimulatedPreset> m_live = std::make_unique<SimulatedPreset>();
     std::array<std::unique_ptr<SimulatedPreset>, 8> m_stored;
+    SimulatedPlayer m_player{m_live->store, probeStream};
     std::optional<Names> m_names;
     SimulatedMicrotuning m_microtuning; // on its way
     QByteArray m_flashBuffer;

@@ -98,7 +98,7 @@ void ScaleEventsTest::tunes()
         {make_input_pipe(0), make_micro_scale_pipe(0, 2, static_cast<std::uint16_t>(channels)),
          make_output_pipe(0)}
     });
-    player.host.microtuning = cents;
+    player.host.microtunings.front() = cents;
     QTEST(player.play(in), "out");
 }
 
