@@ -10,8 +10,11 @@ std::vector<ProbeStream::Batch> ProbeStream::feed(const QByteArray &bytes)
     m_pending.remove(0, m_decoder.feed({data, static_cast<std::size_t>(m_pending.size())}));
 
     std::vector<Batch> batches;
-    for (ProbeDecoder::Group &group : m_decoder.takeGroups()) {
+    std::vector<ProbeDecoder::Group> groups = m_decoder.takeGroups();
+    // The time goes on without events, too.
+    if (!groups.empty() || m_decoder.ticks() != m_sentTicks)
         followTicks();
+    for (ProbeDecoder::Group &group : groups) {
         for (ProbeDecoder::event_t &event : group.events) {
             event.ticks += *m_offset;
             m_needsTicks |= event.type == ProbeDecoder::event_t::Overflow ||
@@ -49,4 +52,5 @@ void ProbeStream::followTicks()
         m_offset = m_ticks + ((sent - m_ticks + half) & sentBits) - half - sent;
     }
     m_ticks = sent + *m_offset;
+    m_sentTicks = sent;
 }

@@ -9,6 +9,7 @@ class ProbeStreamTest : public QObject
 private slots:
     void completesTicks_data();
     void completesTicks();
+    void keepsTimeWithoutEvents();
     void numbersEvents();
     void startsAnewAfterRubbish();
 };
@@ -47,6 +48,14 @@ void ProbeStreamTest::completesTicks()
     constexpr int pause = 0x6000;
     stream.feed(clockEvent((sent + pause) % 0x8000));
     QCOMPARE(stream.ticks(), ticks + pause);
+}
+
+void ProbeStreamTest::keepsTimeWithoutEvents()
+{
+    ProbeStream stream(false, 0x12340000);
+    for (const char *const time : {"ff862000", "ff864000", "ff866000", "ff860000"})
+        QVERIFY(stream.feed(QByteArray::fromHex(time)).empty());
+    QCOMPARE(stream.feed(clockEvent()).at(0).events.at(0).ticks, 0x12348005u);
 }
 
 void ProbeStreamTest::numbersEvents()
