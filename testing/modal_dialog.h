@@ -1,6 +1,9 @@
 #pragma once
 
 #include <QApplication>
+#include <QFileDialog>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QTimer>
 
 #include <functional>
@@ -25,4 +28,27 @@ inline void answerAndClose(const std::function<void(QWidget &dialog)> &answer)
         answer(dialog);
         dialog.close();
     });
+}
+
+// Runs what asks for a file and chooses that one, also in place of an old file. Gives the messages
+// that follow.
+inline QStringList chooseFile(const QString &path, const std::function<void()> &run)
+{
+    QStringList messages;
+    QTimer answers;
+    answers.callOnTimeout([&path, &messages] {
+        QWidget *const asking = QApplication::activeModalWidget();
+        if (auto *const files = qobject_cast<QFileDialog *>(asking)) {
+            files->selectFile(path);
+            QMetaObject::invokeMethod(files, "accept", Qt::QueuedConnection);
+        } else if (auto *const box = qobject_cast<QMessageBox *>(asking)) {
+            QAbstractButton *const replace = box->button(QMessageBox::Yes);
+            if (!replace)
+                messages << box->text();
+            (replace ? replace : box->button(QMessageBox::Ok))->click();
+        }
+    });
+    answers.start();
+    run();
+    return messages;
 }

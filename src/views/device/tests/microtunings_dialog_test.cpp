@@ -1,11 +1,10 @@
 #include "views/device/microtunings_dialog.h"
 
 #include "testing/linked_device.h"
+#include "testing/modal_dialog.h"
 
 #include <QApplication>
 #include <QComboBox>
-#include <QFileDialog>
-#include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTemporaryDir>
@@ -49,23 +48,7 @@ struct ShownTunings {
     // Clicks the button, chooses the file, and gives the messages that follow.
     QStringList exchange(const char *buttonName, const QString &path)
     {
-        QStringList messages;
-        QTimer answers;
-        QObject::connect(&answers, &QTimer::timeout, &answers, [&path, &messages] {
-            QWidget *const asking = QApplication::activeModalWidget();
-            if (auto *const files = qobject_cast<QFileDialog *>(asking)) {
-                files->selectFile(path);
-                QMetaObject::invokeMethod(files, "accept", Qt::QueuedConnection);
-            } else if (auto *const box = qobject_cast<QMessageBox *>(asking)) {
-                QAbstractButton *const replace = box->button(QMessageBox::Yes);
-                if (!replace)
-                    messages << box->text();
-                (replace ? replace : box->button(QMessageBox::Ok))->click();
-            }
-        });
-        answers.start();
-        button(buttonName).click();
-        return messages;
+        return chooseFile(path, [this, buttonName] { button(buttonName).click(); });
     }
 
     LinkedDevice zentrix;
