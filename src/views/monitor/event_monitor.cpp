@@ -1,0 +1,271 @@
+#include "views/monitor/event_monitor.h"
+
+#include "base/settings.h"
+#include "base/zoom.h"
+#include "views/monitor/event_csv.h"
+#include "views/monitor/event_filter_dialog.h"
+#include "views/monitor/event_monitor_item_delegate.h"
+
+#include <QBoxLayout>
+#include <QDateTime>
+#include <QDir>
+#include <QFileDialog>
+#include <QFocusEvent>
+#include <QHeaderView>
+#include <QLabel>
+#include <QMenu>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QScrollBar>
+#include <QTableView>
+#include <QTextStream>
+
+namespace {
+
+constexpr Setting<bool> decodesEvents{"event_monitor/decode_events", true};
+constexpr struct {
+    EventModel::Column column;
+    Setting<int> width; // 0: as it comes
+} columns[] = {
+    {EventModel::Timestamp, {"event_monitor/timestamp_width"}},
+    {EventModel::Type,      {"event_monitor/type_width"}     },
+    {EventModel::Incoming,  {"event_monitor/incoming_width"} },
+};
+constexpr struct {
+    EventModel::Column side;
+    Setting<quint32> messages;
+    Setting<int> channels;
+} filters[] = {
+    {EventModel::Incoming,
+     {"event_monitor/incoming_filter_mask"},
+     {"event_monitor/incoming_ch_mask"}},
+    {EventModel::Outgoing,
+     {"event_monitor/outgoing_filter_mask"},
+     {"event_monitor/outgoing_ch_mask"}},
+};
+
+constexpr int refreshInterval = 500; // ms
+
+QTableView *makeTable(EventModel &events)
+{
+    auto *const view = new QTableView;
+    view->setObjectName("eventView");
+    view->setAccessibleName(EventMonitor::tr("MIDI events"));
+    view->setModel(&events);
+    view->setItemDelegate(new EventMonitorItemDelegate(view));
+    view->setVerticalScrollMode(QTableView::ScrollPerPixel);
+    view->setSelectionBehavior(QTableView::SelectRows);
+    view->setSelectionMode(QTableView::SingleSelection);
+    view->setTabKeyNavigation(false);
+    view->setShowGrid(false);
+    view->setWordWrap(false);
+    view->verticalHeader()->hide();
+    view->verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
+    QHeaderView &header = *view->horizontalHeader();
+    header.setStretchLastSection(true);
+    header.setSectionsClickable(false);
+    header.setHighlightSections(false);
+    header.setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    return view;
+}
+
+} // namespace
+
+EventMonitor::EventMonitor(const PipeModel &parameters, QWidget *parent)
+    : QWidget(parent), m_events(parameters), m_bpm(new QLabel("0.0")), m_view(makeTable(m_events))
+{
+    layOut();
+    onDpiChanged();
+
+    const QScrollBar *const scrollBar = m_view->verticalScrollBar();
+    connect(scrollBar, &QScrollBar::valueChanged, this, &EventMonitor::noticeEnd);
+    connect(scrollBar, &QScrollBar::rangeChanged, this, &EventMonitor::followEnd);
+    connect(&m_refreshTimer, &QTimer::timeout, this, &EventMonitor::refresh);
+}
+
+void EventMonitor::layOut()
+{
+    auto *const clear = new QPushButton(tr("&Clear"));
+    clear->setObjectName("clear");
+    connect(clear, &QPushButton::pressed, this, &EventMonitor::clear);
+
+    auto *const settings = new QPushButton(tr("&Settings..."));
+    settings->setObjectName("settings");
+    auto *const menu = new QMenu(settings);
+    connect(menu, &QMenu::aboutToShow, this, [this, menu] { fillSettingsMenu(*menu); });
+    settings->setMenu(menu);
+
+    m_bpm->setObjectName("bpm");
+    m_bpm->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    auto *const bar = new QHBoxLayout;
+    bar->addWidget(new QLabel(tr("BPM:")));
+    bar->addWidget(m_bpm);
+    bar->addWidget(clear);
+    bar->addWidget(settings);
+    bar->addStretch();
+    auto *const layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->addLayout(bar);
+    layout->addWidget(m_view);
+
+    for (QWidget *const widget : findChildren<QWidget *>())
+        widget->installEventFilter(this);
+}
+
+void EventMonitor::addEvents(const std::vector<ProbeDecoder::event_t> &events)
+{
+    m_events.addEvents(events);
+    for (const ProbeDecoder::event_t &event : events)
+        feedTempo({event});
+}
+
+void EventMonitor::clear()
+{
+    m_events.clear();
+    m_incomingTempo.clear();
+    m_outgoingTempo.clear();
+    showTempo();
+}
+
+void EventMonitor::onDpiChanged()
+{
+    m_bpm->setMinimumWidth(m_view->fontMetrics().horizontalAdvance("120.0"));
+    layout()->setSpacing(static_cast<int>(4 * zoomedDpi(this)));
+}
+
+void EventMonitor::loadSettings()
+{
+    for (const auto &[column, width] : columns) {
+        if (width.value() > 0)
+            m_view->setColumnWidth(column, width.value());
+    }
+    for (const auto &[side, messages, channels] : filters)
+        m_events.setFilter(side, {messages.value(), static_cast<quint16>(channels.value())});
+    m_events.setDecodes(decodesEvents.value());
+}
+
+void EventMonitor::saveSettings() const
+{
+    for (const auto &[column, width] : columns)
+        width.set(m_view->columnWidth(column));
+    for (const auto &[side, messages, channels] : filters) {
+        messages.set(m_events.filter(side).messages);
+        channels.set(m_events.filter(side).channels);
+    }
+    decodesEvents.set(m_events.decodes());
+}
+
+void EventMonitor::fillSettingsMenu(QMenu &menu)
+{
+    menu.clear();
+    QAction *const raw = menu.addAction(tr("&Raw Display"));
+    raw->setCheckable(true);
+    raw->setChecked(!m_events.decodes());
+    connect(raw, &QAction::toggled, this, [this](bool isRaw) { m_events.setDecodes(!isRaw); });
+
+    const std::pair<QString, EventModel::Column> sides[] = {
+        {tr("&Incoming Filters..."), EventModel::Incoming},
+        {tr("&Outgoing Filters..."), EventModel::Outgoing},
+    };
+    for (const auto &[text, side] : sides) {
+        QAction *const action =
+            menu.addAction(text, this, [this, side = side] { promptFilter(side); });
+        const bool hidesEvents = !m_events.filter(side).isEmpty();
+        action->setCheckable(hidesEvents);
+        action->setChecked(hidesEvents);
+    }
+    menu.addSeparator();
+    menu.addAction(tr("Export as &CSV..."), this, &EventMonitor::exportCsv);
+}
+
+void EventMonitor::promptFilter(EventModel::Column side)
+{
+    EventFilterDialog dialog(m_events.filter(side), this);
+    if (dialog.exec() == QDialog::Accepted)
+        m_events.setFilter(side, dialog.filter());
+}
+
+void EventMonitor::exportCsv()
+{
+    const QString path =
+        QFileDialog::getSaveFileName(this, tr("Export as CSV..."), {}, tr("CSV files (*.csv)"));
+    if (path.isEmpty())
+        return;
+    const auto complain = [this, &path](const QString &text) {
+        QMessageBox::critical(this, tr("Error"), text.arg(QDir::toNativeSeparators(path)));
+    };
+    QFile file(path);
+    if (!file.open(QFile::WriteOnly | QFile::Text)) {
+        complain(tr("File %1 couldn't be opened for writing!"));
+        return;
+    }
+    QTextStream stream(&file);
+    writeEventsCsv(stream, m_events);
+    stream.flush();
+    if (stream.status() != QTextStream::Ok)
+        complain(tr("File %1 couldn't be written!"));
+}
+
+bool EventMonitor::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::FocusIn &&
+        static_cast<const QFocusEvent *>(event)->reason() == Qt::MouseFocusReason)
+        emit focusGained();
+    return QWidget::eventFilter(watched, event);
+}
+
+void EventMonitor::showEvent(QShowEvent *event)
+{
+    QWidget::showEvent(event);
+    m_refreshTimer.setSingleShot(false);
+    m_refreshTimer.start(refreshInterval);
+    emit visibilityChanged(true);
+}
+
+// Panes are also hidden for a moment when they move to another place. Then nothing is said.
+void EventMonitor::hideEvent(QHideEvent *event)
+{
+    QWidget::hideEvent(event);
+    m_refreshTimer.setSingleShot(true);
+    m_refreshTimer.start(0);
+}
+
+void EventMonitor::refresh()
+{
+    showTempo();
+    if (!isVisible())
+        emit visibilityChanged(false);
+}
+
+void EventMonitor::noticeEnd()
+{
+    constexpr int tolerance = 3; // pixels
+    const QScrollBar &bar = *m_view->verticalScrollBar();
+    m_isAtEnd = bar.value() >= bar.maximum() - tolerance;
+}
+
+void EventMonitor::followEnd()
+{
+    if (m_isAtEnd)
+        m_view->verticalScrollBar()->setValue(m_view->verticalScrollBar()->maximum());
+    noticeEnd();
+}
+
+void EventMonitor::feedTempo(const EventLine &line)
+{
+    const auto feed = [&line](TempoEstimator &tempo, const midi_event_t &event) {
+        if (midi_packet_get_filter_type(event) == filter_type::clock)
+            tempo.addClock(line.event.ticks, QDateTime::currentMSecsSinceEpoch());
+    };
+    feed(m_incomingTempo, line.incoming());
+    feed(m_outgoingTempo, line.outgoing());
+}
+
+// The pipe may keep the clock for itself, or make one of its own.
+void EventMonitor::showTempo()
+{
+    const qint64 now = QDateTime::currentMSecsSinceEpoch();
+    const double outgoing = m_outgoingTempo.bpm(now);
+    const double bpm = outgoing > 0 ? outgoing : m_incomingTempo.bpm(now);
+    m_bpm->setText(QString::number(bpm, 'f', 1));
+}

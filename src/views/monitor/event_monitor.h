@@ -1,0 +1,62 @@
+#pragma once
+
+#include "views/monitor/event_model.h"
+#include "views/monitor/tempo_estimator.h"
+
+#include <QWidget>
+
+class QLabel;
+class QMenu;
+class QTableView;
+
+// The pane that lists the events at the probed pipe, and tells the tempo of the MIDI clock among
+// them.
+class EventMonitor final : public QWidget
+{
+    Q_OBJECT
+
+public:
+    // The parameters are those of the probed pipe.
+    explicit EventMonitor(const PipeModel &parameters, QWidget *parent = nullptr);
+
+    void addEvents(const std::vector<ProbeDecoder::event_t> &events);
+    void clear();
+
+    // Times count from this one, in the device's ticks.
+    void setTimeOrigin(quint32 ticks) { m_events.setTimeOrigin(ticks); }
+    void clearTimeOrigin() { m_events.setTimeOrigin({}); }
+
+    void loadSettings();
+    void saveSettings() const;
+
+public slots:
+    void onDpiChanged();
+    void refreshData() { m_events.refreshTexts(); } // after notes have got other names
+    void exportCsv();
+
+signals:
+    void visibilityChanged(bool visible); // Events are needed while it is visible.
+    void focusGained();                   // by a click
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+    void hideEvent(QHideEvent *event) override;
+
+private:
+    void layOut();
+    void fillSettingsMenu(QMenu &menu);
+    void promptFilter(EventModel::Column side);
+    void noticeEnd(); // whether the view is there
+    void followEnd();
+    void feedTempo(const EventLine &line);
+    void showTempo();
+    void refresh();
+
+    EventModel m_events;
+    TempoEstimator m_incomingTempo, m_outgoingTempo;
+    QTimer m_refreshTimer;
+    QLabel *m_bpm;
+    QTableView *m_view;
+    bool m_isAtEnd = true;
+};

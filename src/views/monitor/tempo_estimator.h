@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QtGlobal>
+
+#include <deque>
+
+// Estimates the tempo from the MIDI clocks of the last two seconds, 24 of which make a beat.
+class TempoEstimator
+{
+public:
+    // The time of the event in the device's ticks, and the present one in milliseconds
+    void addClock(quint32 ticks, qint64 now);
+    void clear() { m_clocks.clear(); }
+    double bpm(qint64 now) const; // 0: there is no steady clock
+
+private:
+    std::deque<quint32> m_clocks;
+    qint64 m_lastClockTime = 0;
+};

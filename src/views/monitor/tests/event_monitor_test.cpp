@@ -1,0 +1,467 @@
+#include "views/monitor/event_monitor.h"
+
+#include "base/settings.h"
+#include "engine/pipe_kind.h"
+#include "model/document/pipeline_model.h"
+#include "model/document/synced_pipe_names.h"
+#include "model/dummy_sync.h"
+#include "model/pipes/kind_table.h"
+#include "testing/modal_dialog.h"
+#include "testing/probed_events.h"
+#include "views/monitor/probed_events.h"
+#include "views/properties/pipe_model.h"
+
+#include <QAbstractItemModelTester>
+#include <QCheckBox>
+#include <QDialogButtonBox>
+#include <QLabel>
+#include <QMenu>
+#include <QPushButton>
+#include <QScrollBar>
+#include <QSignalSpy>
+#include <QTableView>
+#include <QTemporaryDir>
+#include <QTest>
+
+class EventMonitorTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void initTestCase() { createSettings()->clear(); }
+    void showsLines_data();
+    void showsLines();
+    void readsMidi_data();
+    void readsMidi();
+    void namesParameters();
+    void countsTimeFromTheOrigin();
+    void hidesEvents_data();
+    void hidesEvents();
+    void hidesALateAnswer();
+    void tellsTheTempo_data();
+    void tellsTheTempo();
+    void followsTheEnd();
+    void writesCsv();
+    void tellsWhatWentWrong_data();
+    void tellsWhatWentWrong();
+    void remembersItsSettings();
+    void saysWhetherItIsVisible();
+    void showsTheFirstSlot();
+};
+
+namespace {
+
+struct ShownMonitor {
+    ShownMonitor()
+    {
+        monitor.resize(600, 300);
+        monitor.show();
+    }
+
+    template <typename Widget> Widget &part(const char *name)
+    {
+        return *monitor.findChild<Widget *>(name);
+    }
+    QTableView &view() { return part<QTableView>("eventView"); }
+
+    void add(const QString &events) { monitor.addEvents(probedEvents(events)); }
+    // Type, incoming and outgoing event of each row
+    QStringList rows()
+    {
+        const QAbstractItemModel &model = *view().model();
+        QStringList rows;
+        for (int row = 0; row < model.rowCount(); ++row) {
+            QStringList cells;
+            for (int column = EventModel::Type; column < EventModel::ColumnCount; ++column)
+                cells << model.index(row, column).data().toString();
+            rows << cells.join('|');
+        }
+        return rows;
+    }
+    QString seconds() // of each row
+    {
+        QString seconds;
+        for (int row = 0; row < view().model()->rowCount(); ++row)
+            seconds += time(row).at(5);
+        return seconds;
+    }
+    QString time(int row) { return view().model()->index(row, 0).data().toString(); }
+
+    // Chooses an entry of the settings menu and answers the dialog that follows.
+    void choose(const QString &text, const std::function<void(QWidget &dialog)> &answer = {})
+    {
+        answerDialog([&text, &answer](QWidget &menu) {
+            const QList<QAction *> entries = menu.actions();
+            const auto entry = std::ranges::find(entries, text, &QAction::text);
+            menu.close();
+            if (answer)
+                answerAndClose(answer);
+            (*entry)->trigger();
+        });
+        part<QPushButton>("settings").click();
+    }
+    void hide(const QString &side, const QString &box)
+    {
+        choose(side, [&box](QWidget &dialog) {
+            dialog.findChild<QCheckBox *>(box)->click();
+            dialog.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->click();
+        });
+    }
+
+    DummySync sync;
+    QUndoStack undo;
+    PipelineModel document{undo, sync};
+    SyncedPipeNameProvider names{sync, document};
+    PipeModel parameters{names};
+    EventMonitor monitor{parameters};
+};
+
+QByteArray bytesOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+} // namespace
+
+void EventMonitorTest::showsLines_data()
+{
+    QTest::addColumn<QStringList>("batches");
+    QTest::addColumn<QStringList>("rows");
+
+    const QString in = "Event|Ch. 1 CC 1 1|", out = "Ch. 1 CC 2 2", further = "||Ch. 1 CC 3 3";
+    QTest::newRow("one event for another")
+        << QStringList{"0 in cc 1 1, 0 out cc 2 2"} << QStringList{in + out};
+    QTest::newRow("several") << QStringList{"0 in cc 1 1, 0 out cc 2 2, 0 out cc 3 3, 1 in cc 1 1"}
+                             << QStringList{in + out, further, in};
+    QTest::newRow("in later batches")
+        << QStringList{"0 in cc 1 1", "0 out cc 2 2", "0 out cc 3 3, 1 in cc 1 1"}
+        << QStringList{in + out, further, in};
+    QTest::newRow("timed") << QStringList{"0 tick cc 2 2, 0 tick cc 3 3", "1 tick cc 2 2"}
+                           << QStringList{"Timed||" + out, further, "Timed||" + out};
+    QTest::newRow("after notices")
+        << QStringList{"0 behind, 1 out cc 3 3, 2 caughtup 5 7, 2 out cc 3 3"}
+        << QStringList{"Monitor behind||", further, "Monitor caught up|5|7", further};
+    QTest::newRow("other types") << QStringList{"0 mapping cc 1 1, 0 dropped cc 1 1, 0 out cc 2 2"}
+                                 << QStringList{"Mapping|Ch. 1 CC 1 1|",
+                                                "Mapped Event Drop|Ch. 1 CC 1 1|" + out};
+    QTest::newRow("of an event unknown")
+        << QStringList{"0 out cc 3 3", "1 in cc 1 1"} << QStringList{in};
+}
+
+void EventMonitorTest::showsLines()
+{
+    QFETCH(QStringList, batches);
+    QFETCH(QStringList, rows);
+    ShownMonitor shown;
+    const QAbstractItemModelTester tester(shown.view().model());
+    for (const QString &batch : batches)
+        shown.add(batch);
+    QTRY_COMPARE(shown.rows(), rows);
+
+    shown.part<QPushButton>("clear").click();
+    QCOMPARE(shown.rows(), {});
+    for (const QString &batch : batches) { // each on the screen before the next one comes
+        shown.add(batch);
+        QTest::qWait(60);
+    }
+    QTRY_COMPARE(shown.rows(), rows);
+}
+
+void EventMonitorTest::readsMidi_data()
+{
+    QTest::addColumn<QString>("decoded");
+    QTest::addColumn<QString>("bytes");
+
+    // The rows are the packets.
+    QTest::newRow("09 90 3c 64") << "Ch. 1 Note On C4 100"
+                                 << "90 3c 64";
+    QTest::newRow("09 99 3c 00") << "Ch. 10 Note On C4 0"
+                                 << "99 3c 00";
+    QTest::newRow("08 8f 3c 40") << "Ch. 16 Note Off C4 64"
+                                 << "8f 3c 40";
+    QTest::newRow("0a a0 3c 05") << "Ch. 1 Aftertouch C4 5"
+                                 << "a0 3c 05";
+    QTest::newRow("0b b0 07 7f") << "Ch. 1 CC 7 127"
+                                 << "b0 07 7f";
+    QTest::newRow("0c c0 05 00") << "Ch. 1 PgmChg 5"
+                                 << "c0 05";
+    QTest::newRow("0d d0 05 00") << "Ch. 1 Pressure 5"
+                                 << "d0 05";
+    QTest::newRow("0e e0 00 00") << "Ch. 1 Pitch Bend -8192"
+                                 << "e0 00 00";
+    QTest::newRow("0e e0 7f 7f") << "Ch. 1 Pitch Bend 8191"
+                                 << "e0 7f 7f";
+    QTest::newRow("02 f1 35 00") << "MTC 3 5"
+                                 << "f1 35";
+    QTest::newRow("02 f3 09 00") << "SongSel. 9"
+                                 << "f3 09";
+    QTest::newRow("02 f4 09 00") << "f4 09"
+                                 << "f4 09";
+    QTest::newRow("03 f2 22 01") << "SongPosPtr. 162 (11:1)"
+                                 << "f2 22 01";
+    QTest::newRow("05 f6 00 00") << "Tune Req."
+                                 << "f6";
+    QTest::newRow("05 f7 00 00") << "SysEx f7"
+                                 << "f7";
+    QTest::newRow("04 f0 43 10") << "SysEx f0 43 10"
+                                 << "f0 43 10";
+    QTest::newRow("06 43 f7 00") << "SysEx 43 f7"
+                                 << "43 f7";
+    QTest::newRow("0f f8 00 00") << "Clock"
+                                 << "f8";
+    QTest::newRow("0f ff 00 00") << "Reset"
+                                 << "ff";
+    QTest::newRow("0f f9 00 00") << "Unknown f9"
+                                 << "f9";
+    QTest::newRow("0f 05 00 00") << "Unknown 05"
+                                 << "05";
+    QTest::newRow("00 80 00 01") << "All notes off on all Ch."
+                                 << "All notes off on all Ch.";
+    QTest::newRow("00 8f 00 00") << "All notes off on Ch. 16"
+                                 << "All notes off on Ch. 16";
+}
+
+void EventMonitorTest::readsMidi()
+{
+    QFETCH(QString, decoded);
+    QFETCH(QString, bytes);
+    ShownMonitor shown;
+    shown.add(QString("0 in %1, 0 out %1").arg(QTest::currentDataTag()));
+    QTRY_COMPARE(shown.rows(), QStringList(QString("Event|%1|%1").arg(decoded)));
+    shown.choose("&Raw Display");
+    QCOMPARE(shown.rows(), {QString("Event|%1|%1").arg(bytes)});
+}
+
+void EventMonitorTest::namesParameters()
+{
+    ShownMonitor shown;
+    const QModelIndex cell =
+        shown.document.addNewPipe({*pipeFromTypeName("Input"), {}, {}}, {}, false);
+    shown.parameters.setPipe(shown.document.getPipeIdAt(cell), &shown.document);
+    const QModelIndex first = shown.parameters.index(0, 0);
+    const int param = first.data(property::ParamIdRole).toInt();
+
+    shown.add(QString("0 param %1 1, 0 out cc 2 2, 0 param 250 1").arg(param));
+    QTRY_COMPARE(
+        shown.rows(),
+        (QStringList{"Param Chg.|" + first.data().toString() + "|Ch. 1 CC 2 2", "Param Chg.||"}));
+}
+
+void EventMonitorTest::countsTimeFromTheOrigin()
+{
+    ShownMonitor shown;
+    shown.add("312 in clock, 4125 in clock, 11250000 in clock");
+    QTRY_COMPARE(shown.rows().size(), 3);
+    const auto times = [&shown] { return shown.time(0) + shown.time(1) + shown.time(2); };
+    QCOMPARE(times(), " 00:00.099 00:01.320 00:00.000"); // hours do not show
+
+    shown.monitor.setTimeOrigin(1000);
+    QCOMPARE(times(), " 00:00.000 00:01.000 59:59.680");
+    shown.monitor.clearTimeOrigin();
+    QCOMPARE(times(), " 00:00.099 00:01.320 00:00.000");
+}
+
+void EventMonitorTest::hidesEvents_data()
+{
+    QTest::addColumn<QString>("side");
+    QTest::addColumn<QString>("box");
+    QTest::addColumn<QString>("seconds"); // of the events that stay
+
+    const QString in = "&Incoming Filters...", out = "&Outgoing Filters...";
+    QTest::newRow("clocks that came in") << in << "cbClock"
+                                         << "01245";
+    QTest::newRow("clocks that went out") << out << "cbClock"
+                                          << "01234";
+    QTest::newRow("a group with its further events") << in << "cbCh1"
+                                                     << "345";
+    QTest::newRow("a further event") << out << "cbCh3"
+                                     << "02345";
+    QTest::newRow("notes on that mean off") << in << "cbNoteOff"
+                                            << "01345";
+    QTest::newRow("ends of system exclusive") << in << "cbSysEx"
+                                              << "01235";
+}
+
+void EventMonitorTest::hidesEvents()
+{
+    QFETCH(QString, side);
+    QFETCH(QString, box);
+    ShownMonitor shown;
+    const QString events = "0 in on 60, 0 out on 60 ch2, 3125 out on 61 ch3, 6250 in on 62 0, "
+                           "9375 in clock, 12500 in 0643f700, 15625 tick clock";
+    shown.add(events);
+    QTRY_COMPARE(shown.seconds(), QString("012345"));
+    shown.hide(side, box);
+    QTEST(shown.seconds(), "seconds");
+
+    shown.monitor.clear();
+    shown.add(events);
+    QTRY_VERIFY(!shown.seconds().isEmpty());
+    QTEST(shown.seconds(), "seconds");
+    shown.hide(side, box);
+    QCOMPARE(shown.seconds(), QString("012345"));
+}
+
+// What went out for an event may come later, and be one to hide.
+void EventMonitorTest::hidesALateAnswer()
+{
+    ShownMonitor shown;
+    shown.hide("&Outgoing Filters...", "cbClock");
+    shown.add("0 in cc 1 1, 0 in cc 1 1");
+    QTRY_COMPARE(shown.rows().size(), 2);
+    shown.add("0 out clock, 0 out cc 2 2, 0 in cc 3 3");
+    QTRY_COMPARE(shown.rows(), (QStringList{"Event|Ch. 1 CC 1 1|", "Event|Ch. 1 CC 3 3|"}));
+}
+
+void EventMonitorTest::tellsTheTempo_data()
+{
+    QTest::addColumn<QString>("events");
+    QTest::addColumn<QString>("bpm");
+
+    const auto clocks = [](const QString &event, int count, int distance) {
+        QStringList events;
+        for (int i = 0; i < count; ++i)
+            events << event.arg(i * distance);
+        return events.join(", ");
+    };
+    QTest::newRow("steady") << clocks("%1 in clock", 26, 125) << "62.5";
+    QTest::newRow("passed on") << clocks("%1 in clock, %1 out clock", 26, 125) << "62.5";
+    QTest::newRow("halved by the pipe")
+        << clocks("%1 in clock, %1 in clock, %1 out clock", 26, 125) << "62.5";
+    QTest::newRow("after a pause")
+        << "4294960000 in clock, " + clocks("%1 in clock", 26, 125) << "62.5";
+    QTest::newRow("one alone") << "0 in clock"
+                               << "0.0";
+    QTest::newRow("at one time") << "7 in clock, 7 in clock"
+                                 << "0.0";
+}
+
+void EventMonitorTest::tellsTheTempo()
+{
+    QFETCH(QString, events);
+    ShownMonitor shown;
+    shown.add(events);
+    const auto &bpm = shown.part<QLabel>("bpm");
+    shown.monitor.hide(); // It looks a last time.
+    QTest::qWait(1);
+    QTEST(bpm.text(), "bpm");
+    shown.part<QPushButton>("clear").click();
+    QCOMPARE(bpm.text(), QString("0.0"));
+}
+
+void EventMonitorTest::followsTheEnd()
+{
+    ShownMonitor shown;
+    QStringList events;
+    for (int i = 0; i < 100; ++i)
+        events << "0 in clock";
+    QScrollBar &bar = *shown.view().verticalScrollBar();
+    const auto add = [&] {
+        const int maximum = bar.maximum();
+        shown.add(events.join(", "));
+        return QTest::qWaitFor([&bar, maximum] { return bar.maximum() > maximum; });
+    };
+    QVERIFY(add());
+    QCOMPARE(bar.value(), bar.maximum());
+    QVERIFY(add());
+    QCOMPARE(bar.value(), bar.maximum());
+
+    bar.setValue(100);
+    QVERIFY(add());
+    QCOMPARE(bar.value(), 100);
+}
+
+void EventMonitorTest::writesCsv()
+{
+    ShownMonitor shown;
+    shown.add("3906 in on 60, 3906 out clock, 7000 out on 64 0 ch16, 6250 caughtup 5 7");
+    shown.monitor.setTimeOrigin(781);
+    shown.choose("&Raw Display");
+    QTRY_COMPARE(shown.rows().size(), 3);
+
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("events.csv");
+    const auto save = [&shown] { shown.monitor.exportCsv(); };
+    QCOMPARE(chooseFile(path, save), {});
+    shown.monitor.clear();
+    const QByteArray titles =
+        "Timestamp,\"Event Type\",Incoming,Outgoing,\"Incoming Channel\",\"Incoming Data 0\","
+        "\"Incoming Data 1\",\"Incoming Data 2\",\"Outgoing Channel\",\"Outgoing Data 0\","
+        "\"Outgoing Data 1\",\"Outgoing Data 2\"\n";
+    QCOMPARE(bytesOf(path), titles +
+                                "00:01.000,Event,\"Ch. 1 Note On C4 100\",Clock,1,90,3c,64,,f8,,\n"
+                                "00:01.000,,,\"Ch. 16 Note On E4 0\",,,,,16,9f,40,00\n"
+                                "00:01.750,\"Monitor caught up\",5,7,,,,,,,,\n");
+
+    QCOMPARE(chooseFile(path, save), {});
+    QCOMPARE(bytesOf(path), titles);
+}
+
+void EventMonitorTest::tellsWhatWentWrong_data()
+{
+    QTest::addColumn<QString>("message");
+    QTest::newRow("/dev/full") << "File /dev/full couldn't be written!";
+    QTest::newRow("/proc/events.csv") << "File /proc/events.csv couldn't be opened for writing!";
+}
+
+void EventMonitorTest::tellsWhatWentWrong()
+{
+    QFETCH(QString, message);
+    ShownMonitor shown;
+    QCOMPARE(chooseFile(QTest::currentDataTag(), [&shown] { shown.monitor.exportCsv(); }),
+             {message});
+}
+
+void EventMonitorTest::remembersItsSettings()
+{
+    {
+        ShownMonitor shown;
+        shown.monitor.loadSettings();
+        shown.view().setColumnWidth(EventModel::Incoming, 123);
+        shown.hide("&Incoming Filters...", "cbReset");
+        shown.hide("&Outgoing Filters...", "cbCh16");
+        shown.choose("&Raw Display");
+        shown.monitor.saveSettings();
+    }
+    ShownMonitor shown;
+    shown.monitor.loadSettings();
+    QCOMPARE(shown.view().columnWidth(EventModel::Incoming), 123);
+    shown.add("0 in 0fff0000, 3125 in on 60, 3125 out on 60 ch16, 6250 in on 60, 6250 out on 60");
+    QTRY_COMPARE(shown.rows(), QStringList("Event|90 3c 64|90 3c 64"));
+}
+
+void EventMonitorTest::saysWhetherItIsVisible()
+{
+    ShownMonitor shown;
+    QSignalSpy spy(&shown.monitor, &EventMonitor::visibilityChanged);
+    shown.monitor.hide();
+    shown.monitor.show(); // as panes do that move to another place
+    QTest::qWait(10);
+    QCOMPARE(spy, (QList<QVariantList>{{true}}));
+    shown.monitor.hide();
+    QTRY_COMPARE(spy, (QList<QVariantList>{{true}, {false}}));
+}
+
+void EventMonitorTest::showsTheFirstSlot()
+{
+    ShownMonitor shown;
+    ProbedEvents events(shown.monitor);
+    for (const quint8 slot : {0, 3, 4})
+        events.addBatch({1, 1, slot, 7}, probedEvents("0 in cc 1 1"));
+    const auto read = [&events](int slot) { return events.slot(slot).readSince(0).groups.size(); };
+    QCOMPARE(read(0) + read(3), 0u); // more may belong to them
+    QTRY_COMPARE(read(0), 1u);
+    QCOMPARE(read(3), 1u);
+    QTRY_COMPARE(shown.rows(), QStringList("Event|Ch. 1 CC 1 1|"));
+
+    events.release(0);
+    QCOMPARE(read(0), 0u);
+    QCOMPARE(read(3), 1u);
+    QCOMPARE(shown.rows(), {});
+    events.releaseAll();
+    QCOMPARE(read(3), 0u);
+}
+
+QTEST_MAIN(EventMonitorTest)
+#include "event_monitor_test.moc"
