@@ -581,10 +581,10 @@ bool SimulatedMemory::flash(const BoxComMessage &request)
     case Opcode::FirmwareBegin:
         return true;
     case Opcode::WriteFirmwarePage:
-        flashLead = std::exchange(m_flashBuffer, {}).left(number);
+        flashLead = m_flashBuffer.left(number);
         return true;
     case Opcode::WritePage:
-        flashPages[number] = std::exchange(m_flashBuffer, {});
+        flashPages[number] = m_flashBuffer.left(static_cast<int>(values[V::FlashPageSize]));
         return true;
     default:
         return false;

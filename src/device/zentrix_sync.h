@@ -118,9 +118,9 @@ public:
     bool setProbedPipeId(int slot, pipe_id_t pipe);
     bool setProbeFilter(int slot, const pipe_probe_filter_t &filter);
 
-    // Firmware: zentrix_sync_flash.cpp
+    // Firmware, while the bootloader runs: zentrix_sync_flash.cpp. The window stays alive.
     bool eraseFirmware();
-    bool flashFirmware(const QByteArray &file);
+    bool flashFirmware(const QByteArray &file); // ends the link; true: the new firmware starts
     int flashStage() const { return m_flash.stage; }
     int flashErrorCode() const { return m_flash.errorCode; }
 
@@ -142,6 +142,7 @@ signals:
 
 private:
     friend class ZentrixSynchronizer;
+    class FirmwareWriter;
     class MonitorPause;
     class PresetContextResetter;
     class PresetTransfer;
@@ -195,7 +196,6 @@ private:
     void resetProbeStream(quint32 ticks = 0); // the slots stay
     bool writeProbedPipes(const ProbeSlots &probes);
     bool writeProbeFilters(const ProbeSlots &probes);
-    int doWritePage(int page, const QByteArray &bytes);
 
     Status m_status = Status::Disconnected;
     ConnectPurpose m_purpose = ConnectPurpose::Editor;
