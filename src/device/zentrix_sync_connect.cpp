@@ -150,8 +150,9 @@ bool ZentrixSync::readMicrotunings()
 
 bool ZentrixSync::restartDevice(RestartInto program)
 {
-    // The device is gone before it could answer.
-    const bool isWritten = m_protocol.send(request::restart(static_cast<quint8>(program))) != 0;
+    const quint8 sequence = m_protocol.send(request::restart(static_cast<quint8>(program)));
+    // It is gone before it could answer. Who looks for it next must not find the old program.
+    m_protocol.await(sequence, usualWait);
     disconnectPorts();
-    return isWritten;
+    return sequence != 0;
 }
