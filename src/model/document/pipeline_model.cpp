@@ -45,6 +45,13 @@ PipelineModel::PipelineModel(const PresetContent &preset, QUndoStack &undoStack,
     m_table.setAnnotations(preset.comments);
 }
 
+void PipelineModel::setSync(ISync &sync)
+{
+    m_sync = &sync;
+    if (sync.hasCapability(ISync::DevicePortNames))
+        m_portNames[DeviceNames] = sync.getDevicePortNames();
+}
+
 QModelIndex PipelineModel::index(int row, int column, const QModelIndex &parent) const
 {
     return hasIndex(row, column, parent) ? createIndex(row, column) : QModelIndex();

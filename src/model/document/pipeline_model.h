@@ -78,7 +78,7 @@ public:
     quint64 ownerToken() const; // marks what is dragged from this document
 
     // Surroundings
-    void setSync(ISync &sync) { m_sync = &sync; }
+    void setSync(ISync &sync); // whose default port names become those of the document
     ISync &getSync() const { return *m_sync; }
     bool isSynced() const { return m_sync->isSynced(); }
     void setPipeNameProvider(const IPipeNameProvider *names) { m_names = names; }

@@ -1,4 +1,5 @@
 #include "model/document/pipeline_model.h"
+#include "model/document/synced_pipe_names.h"
 #include "model/dummy_sync.h"
 #include "testing/modal_dialog.h"
 #include "views/dialogs/port_name_commands.h"
@@ -20,18 +21,20 @@ private slots:
     void marksConflicts();
     void copiesDefaultNames();
     void escapeEndsCopyingFirst();
-    void editsDefaultNames();
     void beginsWithThePort();
 };
 
 namespace {
 
-const QColor pink(255, 174, 201), lavender(205, 204, 255);
+const QColor pink(255, 174, 201);
 
 struct Preset {
+    Preset() { document.setPipeNameProvider(&names); }
+
     DummySync sync;
     QUndoStack undo;
     PipelineModel document{undo, sync};
+    const SyncedPipeNameProvider names{sync, document};
 
     void name(PortNameSet set, int port, const char *name)
     {
@@ -149,27 +152,6 @@ void PortNamesDialogTest::escapeEndsCopyingFirst()
         QVERIFY(!dialog.isVisible());
     });
     editPortNames(preset.document, nullptr);
-}
-
-void PortNamesDialogTest::editsDefaultNames()
-{
-    Preset preset;
-    preset.name(PresetNames, 17, "LEAD");
-    preset.name(DeviceNames, 8, "KEPT");
-    answerAndClose([](QWidget &dialog) {
-        QVERIFY(!box(dialog, "txtVirtualInA").isVisible());
-        QLineEdit &midiB = box(dialog, "txtMidiOutB");
-        QCOMPARE(midiB.placeholderText(), QString("TO B"));
-        QCOMPARE(background(midiB), lavender);
-        QCOMPARE(midiB.toolTip(), QString("Name in Preset: LEAD"));
-        QVERIFY(status(dialog).endsWith("Default name edits are not stored in undo history."));
-        QTest::mouseClick(&midiB, Qt::LeftButton, Qt::ControlModifier);
-        press(dialog, "btnOK");
-    });
-    editPortNames(preset.document, nullptr, 0, DeviceNames);
-    QCOMPARE(preset.name(DeviceNames, 17), QString("LEAD"));
-    QCOMPARE(preset.name(DeviceNames, 8), QString("KEPT"));
-    QCOMPARE(preset.undo.count(), 0);
 }
 
 void PortNamesDialogTest::beginsWithThePort()

@@ -1,0 +1,128 @@
+#include "model/document/pipeline_model.h"
+#include "model/dummy_sync.h"
+#include "testing/linked_device.h"
+#include "testing/modal_dialog.h"
+#include "views/dialogs/port_name_commands.h"
+#include "views/dialogs/port_name_rules.h"
+
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+
+class DefaultPortNamesTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void editsThem();
+    void importsThem();
+};
+
+namespace {
+
+constexpr int midiInA = 0, usbInA = 4, virtualInA = 8, midiOutB = 17;
+
+// A connected device with names, and a preset that knows others from its file.
+struct NamedPorts {
+    NamedPorts()
+    {
+        zentrix.device.with([](SimulatedMemory &memory) {
+            memory.portNames[midiInA] = "SYNTH";
+            memory.portNames[virtualInA] = "KEPT";
+        });
+        PortNames names;
+        nameAt(names, midiInA) = "FILE";
+        nameAt(names, usbInA) = "FILE TOO";
+        document.setPortNames(DeviceNames, names, false);
+    }
+    QMap<int, QString> namesOnDevice()
+    {
+        return zentrix.device.with([](SimulatedMemory &memory) {
+            QMap<int, QString> names;
+            for (int port = 0; port < namedPortCount; ++port) {
+                if (!memory.portNames[port].isEmpty())
+                    names[port] = memory.portNames[port];
+            }
+            return names;
+        });
+    }
+
+    LinkedDevice zentrix;
+    DummySync noDevice;
+    QUndoStack undo;
+    PipelineModel document{undo, noDevice};
+};
+
+void press(QWidget &dialog, const char *button)
+{
+    QTest::mouseClick(dialog.findChild<QPushButton *>(button), Qt::LeftButton);
+}
+
+} // namespace
+
+// While the device plays another preset
+void DefaultPortNamesTest::editsThem()
+{
+    NamedPorts ports;
+    QVERIFY(ports.zentrix.connect());
+    QVERIFY(!ports.zentrix.sync.isSynced());
+    PortNames own;
+    nameAt(own, midiOutB) = "LEAD";
+    ports.document.setPortNames(PresetNames, own, false);
+    answerAndClose([](QWidget &dialog) {
+        const auto box = [&dialog](const char *name) {
+            return dialog.findChild<QLineEdit *>(name);
+        };
+        QCOMPARE(box("txtMidiInA")->text(), QString("SYNTH"));
+        QCOMPARE(box("txtUsbInA")->text(), QString());
+        QVERIFY(!box("txtVirtualInA")->isVisible());
+        QLineEdit &midiB = *box("txtMidiOutB");
+        QCOMPARE(midiB.placeholderText(), QString("TO B"));
+        QCOMPARE(midiB.palette().color(QPalette::Base), QColor(205, 204, 255));
+        QCOMPARE(midiB.toolTip(), QString("Name in Preset: LEAD"));
+        QVERIFY(dialog.findChild<QLabel *>("lblStatus")
+                    ->text()
+                    .endsWith("Default name edits are not stored in undo history."));
+        QTest::mouseClick(&midiB, Qt::LeftButton, Qt::ControlModifier);
+        press(dialog, "btnOK");
+    });
+    editDefaultPortNames(ports.zentrix.sync, ports.document, nullptr);
+
+    const QMap<int, QString> names{
+        {midiInA,    "SYNTH"},
+        {virtualInA, "KEPT" },
+        {midiOutB,   "LEAD" }
+    };
+    QCOMPARE(ports.namesOnDevice(), names);
+    QCOMPARE(nameAt(ports.document.getPortNames(DeviceNames), midiOutB), QString("LEAD"));
+    QCOMPARE(ports.undo.count(), 0);
+}
+
+void DefaultPortNamesTest::importsThem()
+{
+    NamedPorts ports;
+    ZentrixSync &sync = ports.zentrix.sync;
+    QVERIFY(ports.zentrix.connect());
+    int error = 0;
+    QVERIFY(sync.upload(ports.document.getPipes(), ports.document.getMappings(), error));
+    ports.document.setSync(sync);
+
+    PresetContent file;
+    nameAt(file.portNames[PresetNames], midiOutB) = "PAD";
+    answerAndClose([](QWidget &dialog) {
+        QCOMPARE(dialog.findChildren<QLabel *>("lblPlaceholderPort").size(), 2);
+        press(dialog, "btnOk");
+    });
+    importPortNames(ports.document, file, nullptr, DeviceNames);
+    const QMap<int, QString> names{
+        {midiInA,    "SYNTH"},
+        {virtualInA, "KEPT" },
+        {midiOutB,   "PAD"  }
+    };
+    QCOMPARE(ports.namesOnDevice(), names);
+    QCOMPARE(ports.undo.count(), 0);
+}
+
+QTEST_MAIN(DefaultPortNamesTest)
+#include "default_port_names_test.moc"
