@@ -36,6 +36,7 @@ void MicrotuningsDialog::layOut()
     setWindowTitle(tr("Microtunings"));
     resize(QSize(723, 465) * dialogScale(this));
     m_slot->setObjectName("slot");
+    m_slot->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed); // long as descriptions may be
     m_contents->setObjectName("contents");
     m_contents->setReadOnly(true);
     m_contents->setLineWrapMode(QPlainTextEdit::NoWrap);

@@ -18,6 +18,7 @@ private slots:
     void importsAndExports();
     void tellsWhatWentWrong_data();
     void tellsWhatWentWrong();
+    void fitsTheScreen();
     void outlivesTheLink();
 
 private:
@@ -110,6 +111,15 @@ void MicrotuningsDialogTest::tellsWhatWentWrong()
     ShownTunings shown;
     QCOMPARE(shown.exchange(button, path), QStringList(message));
     QCOMPARE(shown.slot().currentText(), QString("2: Octave"));
+}
+
+void MicrotuningsDialogTest::fitsTheScreen()
+{
+    ShownTunings shown;
+    const int width = shown.dialog->minimumSizeHint().width();
+    QCOMPARE(shown.exchange("btnImport", write("long.scl", QByteArray(500, 'M'))), QStringList());
+    QCOMPARE(shown.slot().currentText(), "2: " + QString(500, 'M'));
+    QCOMPARE(shown.dialog->minimumSizeHint().width(), width);
 }
 
 void MicrotuningsDialogTest::outlivesTheLink()
