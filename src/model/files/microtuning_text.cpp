@@ -1,7 +1,7 @@
 #include "model/files/microtuning_text.h"
 
 #include <QRegularExpression>
-#include <QTextStream>
+#include <QTextCodec>
 
 #include <cmath>
 
@@ -22,10 +22,10 @@ std::optional<float> parseCents(const QString &text)
     return isNumber ? finite(cents) : std::nullopt;
 }
 
-// "3/2", "3 / 2 fifth" or "2 octave"
+// "3/2", "3 / 2 fifth" or "2 octave", but neither "701,955" nor "3:2"
 std::optional<float> parseRatio(const QString &line)
 {
-    static const QRegularExpression form("^([0-9]+)(?: ?/ ?(?!$)([0-9]*))?");
+    static const QRegularExpression form("^([0-9]+)(?![,:]?[0-9])(?: ?/ ?(?!$)([0-9]*))?");
     const QRegularExpressionMatch ratio = form.match(line);
     const bool isFraction = ratio.capturedStart(2) >= 0;
     // What is no number counts as 0, which makes no pitch either.
@@ -41,10 +41,22 @@ std::optional<float> parseScalaPitch(const QString &line)
     return word.section('/', 0, 0).contains('.') ? parseCents(word) : parseRatio(line);
 }
 
-QStringList linesWithoutComments(QTextStream &file)
+// Many files are older than UTF-8.
+QString decode(const QByteArray &file)
 {
+    QTextCodec *const utf8 = QTextCodec::codecForName("UTF-8");
+    QTextCodec::ConverterState state;
+    const QString text =
+        QTextCodec::codecForUtfText(file, utf8)->toUnicode(file, file.size(), &state);
+    const bool isWhole = state.invalidChars == 0 && state.remainingChars == 0;
+    return isWhole ? text : QTextCodec::codecForName("Windows-1252")->toUnicode(file);
+}
+
+QStringList linesWithoutComments(const QString &text)
+{
+    static const QRegularExpression lineBreak("\r\n|\r|\n");
     QStringList lines;
-    for (QString line; file.readLineInto(&line);) {
+    for (const QString &line : text.split(lineBreak)) {
         if (!line.startsWith('!'))
             lines << line.left(longestLine);
     }
@@ -87,9 +99,9 @@ QString scalaText(const Microtuning &tuning)
     return description + '\n' + microtuningToText(tuning.cents);
 }
 
-std::optional<Microtuning> readScala(QTextStream &file)
+std::optional<Microtuning> readScala(const QByteArray &file)
 {
-    const QStringList lines = linesWithoutComments(file);
+    const QStringList lines = linesWithoutComments(decode(file));
     QStringList pitches = lines.mid(1);
     pitches.removeAll({});
     bool isCount = true;

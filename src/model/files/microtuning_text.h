@@ -4,8 +4,6 @@
 
 #include <optional>
 
-class QTextStream;
-
 // Microtunings as text: pitches in cents for device data files, and whole tunings in Scala's form.
 
 // The number of pitches, then a line for each.
@@ -13,4 +11,4 @@ QString microtuningToText(const QVector<double> &cents);
 QVector<double> microtuningFromText(const QString &text); // empty when anything is wrong
 
 QString scalaText(const Microtuning &tuning);
-std::optional<Microtuning> readScala(QTextStream &file);
+std::optional<Microtuning> readScala(const QByteArray &file);

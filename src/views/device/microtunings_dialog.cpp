@@ -11,7 +11,6 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QTextStream>
 #include <QVBoxLayout>
 
 MicrotuningsDialog::MicrotuningsDialog(ZentrixSync &sync, QWidget *parent)
@@ -83,12 +82,11 @@ void MicrotuningsDialog::importScala()
         return;
     const QString name = QDir::toNativeSeparators(path);
     QFile file(path);
-    if (!file.open(QIODevice::ReadOnly | QIODevice::Text)) {
+    if (!file.open(QIODevice::ReadOnly)) {
         showError(tr("File %1 couldn't be opened for reading!").arg(name));
         return;
     }
-    QTextStream text(&file);
-    const std::optional<Microtuning> tuning = readScala(text);
+    const std::optional<Microtuning> tuning = readScala(file.readAll());
     if (!tuning) {
         showError(tr("Failed parsing contents of %1!").arg(name));
         return;
@@ -105,7 +103,8 @@ void MicrotuningsDialog::importScala()
 void MicrotuningsDialog::exportScala()
 {
     // The device may be gone when the user has found a name.
-    const QString text = scalaText(*m_sync.device().microtuning(m_slot->currentIndex()));
+    const QByteArray text =
+        scalaText(*m_sync.device().microtuning(m_slot->currentIndex())).toUtf8();
     const QString path =
         QFileDialog::getSaveFileName(this, tr("Export As"), {}, tr("Scala files (*.scl)"));
     if (path.isEmpty())
@@ -116,10 +115,7 @@ void MicrotuningsDialog::exportScala()
         showError(tr("File %1 couldn't be opened for writing!").arg(name));
         return;
     }
-    QTextStream stream(&file);
-    stream << text;
-    stream.flush();
-    if (stream.status() != QTextStream::Ok)
+    if (file.write(text) != text.size() || !file.flush())
         showError(tr("File %1 couldn't be written!").arg(name));
 }
 

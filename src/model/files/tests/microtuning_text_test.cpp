@@ -1,7 +1,6 @@
 #include "model/files/microtuning_text.h"
 
 #include <QTest>
-#include <QTextStream>
 
 using Cents = QVector<double>;
 
@@ -14,21 +13,13 @@ private slots:
     void readsPitches();
     void readsScala_data();
     void readsScala();
+    void readsOldFiles_data();
+    void readsOldFiles();
     void writesScala_data();
     void writesScala();
     void readsNumbers_data();
     void readsNumbers();
 };
-
-namespace {
-
-std::optional<Microtuning> readText(QString text)
-{
-    QTextStream file(&text);
-    return readScala(file);
-}
-
-} // namespace
 
 void MicrotuningTextTest::readsPitches_data()
 {
@@ -46,6 +37,12 @@ void MicrotuningTextTest::readsPitches_data()
              {"2",                 "1200.000000"},
              {"2 oct.",            "1200.000000"},
              {"2 5/4",             "1200.000000"},
+             {"100. cents",        "100.000000" },
+             {"81/80! comma",      "21.506290"  },
+             {"701.955 (3/2)",     "701.955017" },
+             {"702,0",             ""           },
+             {"3:2",               ""           },
+             {"-5/4",              ""           },
              {"1/0",               ""           },
              {"0/1",               ""           },
              {"3/x",               ""           },
@@ -62,7 +59,7 @@ void MicrotuningTextTest::readsPitches()
 {
     QFETCH(QString, line);
     QFETCH(QString, cents);
-    const std::optional<Microtuning> tuning = readText("Name\n1\n" + line + '\n');
+    const std::optional<Microtuning> tuning = readScala("Name\n1\n" + line.toUtf8() + '\n');
     QCOMPARE(tuning ? microtuningToText(tuning->cents) : QString(),
              cents.isEmpty() ? QString() : "1\n" + cents + '\n');
 }
@@ -78,6 +75,7 @@ void MicrotuningTextTest::readsScala_data()
         << "! a.scl\n!\n Two steps \n\n 2 \n!\n600.0\n\n!1.0\n2/1\n"
         << true << " Two steps " << Cents{600, 1200};
     QTest::newRow("DOS lines") << "Name\r\n1\r\n2/1\r\n" << true << "Name" << Cents{1200};
+    QTest::newRow("old Mac lines") << "!\rName\r1\r2/1\r" << true << "Name" << Cents{1200};
     QTest::newRow("no description") << "\n1\n2/1" << true << "" << Cents{1200};
     QTest::newRow("long line") << longName + "\n0" << true << longName.left(500) << Cents{};
     QTest::newRow("description only") << "Name" << true << "Name" << Cents{};
@@ -92,12 +90,29 @@ void MicrotuningTextTest::readsScala()
 {
     QFETCH(QString, text);
     QFETCH(bool, isValid);
-    const std::optional<Microtuning> tuning = readText(text);
+    const std::optional<Microtuning> tuning = readScala(text.toUtf8());
     QCOMPARE(tuning.has_value(), isValid);
     if (tuning) {
         QTEST(tuning->description, "description");
         QTEST(tuning->cents, "cents");
     }
+}
+
+void MicrotuningTextTest::readsOldFiles_data()
+{
+    QTest::addColumn<QByteArray>("file");
+    QTest::newRow("UTF-8") << QByteArray("\xC3\x8Ele \xE2\x80\x93 5");
+    QTest::newRow("UTF-8 with its mark") << QByteArray("\xEF\xBB\xBF!\n\xC3\x8Ele \xE2\x80\x93 5");
+    QTest::newRow("UTF-16") << QByteArray("\xFF\xFE\xCE\0l\0e\0 \0\x13\x20 \0005\0", 16);
+    QTest::newRow("Windows") << QByteArray("\xCEle \x96 5");
+}
+
+void MicrotuningTextTest::readsOldFiles()
+{
+    QFETCH(QByteArray, file);
+    const std::optional<Microtuning> tuning = readScala(file);
+    QVERIFY(tuning);
+    QCOMPARE(tuning->description, QString::fromUtf8("Île – 5"));
 }
 
 void MicrotuningTextTest::writesScala_data()
@@ -123,7 +138,7 @@ void MicrotuningTextTest::writesScala()
     QFETCH(Cents, cents);
     const QString text = scalaText({description, cents});
     QTEST(text, "text");
-    const std::optional<Microtuning> readBack = readText(text);
+    const std::optional<Microtuning> readBack = readScala(text.toUtf8());
     QVERIFY(readBack);
     QTEST(readBack->description, "descriptionReadBack");
     QCOMPARE(microtuningToText(readBack->cents), microtuningToText(cents));
