@@ -9,6 +9,7 @@
 #include "views/grid/pipes_list.h"
 #include "views/properties/properties_pane.h"
 
+#include <QLabel>
 #include <QScreen>
 #include <QStatusBar>
 #include <QTextBrowser>
@@ -18,7 +19,7 @@ MainWindow::MainWindow()
     : m_palette(new PipesList(this)), m_grid(new PipelineView(this)),
       m_properties(new PropertiesPane(m_names, this)),
       m_description(new DescriptionPane(m_document, this)), m_help(new QTextBrowser(this)),
-      m_propertiesStates(*m_properties)
+      m_deviceStatus(new QLabel(this)), m_propertiesStates(*m_properties, m_deviceInfo)
 {
     setEditorWnd(this);
     setDpiCallback([this] { return logicalDpi(this); });
@@ -35,18 +36,20 @@ MainWindow::MainWindow()
     addPane(Qt::BottomDockWidgetArea, "descriptionWidget", tr("Description"), m_description);
     setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
-    statusBar();
+    m_deviceStatus->setObjectName("syncStatusText");
+    statusBar()->addPermanentWidget(m_deviceStatus);
     setAcceptDrops(true);
 
     createMenus();
     createToolBar();
     connectParts();
+    connectDeviceParts();
     serveProperties(*m_properties);
     m_grid->setDocument(&m_document, &m_questions);
     restoreSettings();
     showHelp(HelpTopic::Start);
     updateTitle();
-    updateActions();
+    onSyncStatusChanged();
     m_palette->setFocus();
 }
 
@@ -114,10 +117,10 @@ void MainWindow::serveProperties(PropertiesPane &properties)
             });
 }
 
-void MainWindow::renamePorts(PipelineModel &document, int port, QWidget &parent)
+void MainWindow::renamePorts(PipelineModel &document, int port, QWidget &parent, PortNameSet set)
 {
     showHelp(HelpTopic::PortNaming);
-    editPortNames(document, &parent, port);
+    editPortNames(document, &parent, port, set);
 }
 
 void MainWindow::openHelp()

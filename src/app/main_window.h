@@ -4,9 +4,11 @@
 #include "app/properties_states.h"
 #include "app/unsaved_changes.h"
 #include "base/pages.h"
+#include "device/live_device_info.h"
+#include "device/serial_api.h"
+#include "device/zentrix_sync.h"
 #include "model/document/pipeline_model.h"
 #include "model/document/synced_pipe_names.h"
-#include "model/dummy_sync.h"
 
 #include <QAction>
 #include <QDockWidget>
@@ -20,10 +22,12 @@ class PipesList;
 class PresetFile;
 class PropertiesPane;
 class QActionGroup;
+class QLabel;
 class QTextBrowser;
 
-// The editor's window. It joins the parts that show and edit the open preset; each of them works
-// without it. There is one document: opening a preset exchanges what is in it.
+// The editor's window. It joins the parts that show and edit the open preset, and the device that
+// plays it; each of them works without it. There is one document: opening a preset exchanges what
+// is in it.
 class MainWindow : public QMainWindow
 {
     Q_OBJECT
@@ -33,7 +37,7 @@ public:
     ~MainWindow() override;
 
     PipelineModel &document() { return m_document; }
-    const QString &fileName() const { return m_fileName; } // empty: not saved yet
+    ZentrixSync &device() { return m_sync; }
 
     // Exchanges the open preset without a question.
     void installDocument(const PresetContent &preset, const QString &fileName);
@@ -52,8 +56,15 @@ public slots:
     void newDocument();
     void openDocument();
     void appendDocument();
-    void importPortNames();
     void showHelp(HelpTopic topic); // in the help pane, when that is open
+
+    // The device: main_window_device.cpp
+    void deviceConnect();
+    void deviceDisconnect();
+    void deviceLoad(int slot);
+    bool deviceStore(int slot);
+    void uploadDocument();   // over the preset that the device plays
+    void takeDevicePreset(); // which becomes the open one
 
     // Settings: main_window_settings.cpp. They are kept at once.
     void setZoom(int percent);
@@ -80,7 +91,10 @@ private:
                          QWidget *content);
     QDockWidget *pane(const char *name) const { return findChild<QDockWidget *>(name); }
     void connectParts();
-    void renamePorts(PipelineModel &document, int port, QWidget &parent); // begins with this port
+    // Begins with this port.
+    void renamePorts(PipelineModel &document, int port, QWidget &parent,
+                     PortNameSet set = PresetNames);
+    void importPortNames(PortNameSet set);
     void openHelp();
     void onDpiChanged();
 
@@ -97,18 +111,41 @@ private:
     void stepZoom(int step);
     void addComment();
 
+    void connectDeviceParts();
+    void createDeviceMenu();
+    void addSlots(QMenu &menu, const std::function<void(int)> &run,
+                  const std::function<bool(int)> &isPossible);
+    bool isInStep() const { return m_sync.status() == DeviceStatus::InStep; }
+    bool connectToDevice();
+    void loadUnheard(const PresetContent &preset);
+    void onSyncStatusChanged();
+    void onSyncError(int code);
+    void onDocumentEdited();
+    void followPresetSwitch();
+    void configureDevice();
+    void manageTunings();
+    void showError(const QString &text);
+    void showDeviceError(const QString &text);
+
     bool writeDocument(const QString &path);
     void updateTitle();
 
     void restoreSettings();
     void saveSettings() const;
 
-    DummySync m_sync;
+    SerialAPI m_ports;
+    ZentrixSync m_sync;
+    const LiveDeviceInfo m_deviceInfo{m_sync};
+    bool m_isConnecting = false;
+    bool m_tellsLostLink = false; // the message waits or is open
+    int m_syncError = 0;          // of the last connection
+
     QUndoStack m_undoStack;
     PipelineModel m_document{m_undoStack, m_sync};
     const SyncedPipeNameProvider m_names{m_sync, m_document};
     DocumentQuestions m_questions{*this};
-    QString m_fileName;
+    QString m_fileName;                           // empty: not saved yet
+    bool m_isFromDevice = false;                  // then the file has a name, but does not exist
     MidiMappings::param_info_t m_latestMapping{}; // the next one begins like it
 
     // In this order the Tab key visits them.
@@ -117,6 +154,7 @@ private:
     PropertiesPane *m_properties;
     DescriptionPane *m_description;
     QTextBrowser *m_help;
+    QLabel *m_deviceStatus;
     PropertiesStates m_propertiesStates;
 
     QActionGroup *m_zoomChoices, *m_noteChoices;

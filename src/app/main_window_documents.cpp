@@ -27,8 +27,10 @@ QString draggedPreset(const QMimeData &data)
 
 void MainWindow::newDocument()
 {
-    if (confirmUnsavedChanges(EditorAction::NewPreset))
-        installDocument(PresetContent(), {});
+    if (!confirmUnsavedChanges(EditorAction::NewPreset))
+        return;
+    installDocument(PresetContent(), {});
+    uploadDocument();
 }
 
 void MainWindow::openDocument()
@@ -45,14 +47,16 @@ bool MainWindow::openPreset(const QString &path)
     PresetFile file(m_document);
     const std::optional<PresetContent> preset = file.read(path);
     showReport(file);
-    if (preset)
-        installDocument(*preset, path);
-    return preset.has_value();
+    if (!preset)
+        return false;
+    installDocument(*preset, path);
+    uploadDocument();
+    return true;
 }
 
 void MainWindow::appendDocument() { m_document.insertPresetFromFile(m_questions, -1); }
 
-void MainWindow::importPortNames()
+void MainWindow::importPortNames(PortNameSet set)
 {
     showHelp(HelpTopic::PortNaming);
     const QString path = askPresetToOpen(this);
@@ -62,12 +66,13 @@ void MainWindow::importPortNames()
     const std::optional<PresetContent> preset = file.read(path);
     showReport(file);
     if (preset)
-        ::importPortNames(m_document, *preset, this);
+        ::importPortNames(m_document, *preset, this, set);
 }
 
 bool MainWindow::saveDocument()
 {
-    return m_fileName.isEmpty() ? saveDocumentAs() : writeDocument(m_fileName);
+    const bool hasFile = !m_fileName.isEmpty() && !m_isFromDevice;
+    return hasFile ? writeDocument(m_fileName) : saveDocumentAs();
 }
 
 bool MainWindow::saveDocumentAs()
@@ -86,6 +91,7 @@ bool MainWindow::writeDocument(const QString &path)
     if (!isWritten)
         return false;
     m_fileName = path;
+    m_isFromDevice = false;
     m_undoStack.setClean();
     updateTitle();
     return true;
@@ -107,11 +113,12 @@ void MainWindow::installDocument(const PresetContent &preset, const QString &fil
     m_undoStack.clear();
     m_grid->setDocument(nullptr);
 
-    m_document.load(preset);
+    loadUnheard(preset);
     m_document.setVersion(m_document.getVersion() + 1);
     m_grid->setDocument(&m_document, &m_questions);
     m_description->reset();
     m_fileName = fileName;
+    m_isFromDevice = false;
     updateTitle();
 }
 
@@ -125,17 +132,14 @@ void MainWindow::updateTitle()
 bool MainWindow::confirmUnsavedChanges(EditorAction reason)
 {
     finishEditing();
-    if (!connectConfirmations(reason, false, false, isWindowModified()).inWindow)
+    const UnsavedWork work =
+        connectConfirmations(reason, isInStep(), m_sync.device().modified, isWindowModified());
+    if (!work.onDevice && !work.inWindow)
         return true;
-    switch (askToSave(this)) {
-    case SaveAnswer::Save:
-        return saveDocument();
-    case SaveAnswer::Discard:
-        return true;
-    case SaveAnswer::Cancel:
-        break;
-    }
-    return false;
+    const std::optional<UnsavedWork> saved =
+        askToSave(work, m_sync.currentPreset(), m_isFromDevice, this);
+    return saved && (!saved->inWindow || saveDocument()) &&
+           (!saved->onDevice || deviceStore(m_sync.currentPreset()));
 }
 
 void MainWindow::closeEvent(QCloseEvent *event)

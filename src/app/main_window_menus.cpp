@@ -88,7 +88,7 @@ void MainWindow::createMenus()
         {},
         {"actionEditPortNames", tr("Edit &Port Names..."), "", [this] { renamePorts(m_document, 0, *this); }},
         {"actionPresetImportPortNames", tr("Import &Port Names..."), "",
-         [this] { importPortNames(); }},
+         [this] { importPortNames(PresetNames); }},
     });
     QMenu *const view = addMenu("menu_View", tr("&View")), *const zoom = view->addMenu(tr("&Zoom"));
     addCommands(*zoom, {
@@ -99,6 +99,7 @@ void MainWindow::createMenus()
     addZoomLevels(*zoom);
     addNoteStyles(*view->addMenu(tr("&Notes")));
     addSwitches(*view);
+    createDeviceMenu();
     addCommands(*addMenu("menu_Help", tr("&Help")), {
         {"actionHelp",          tr("&Help"),          "F1", [this] { openHelp(); }},
         {},
@@ -178,4 +179,6 @@ void MainWindow::createToolBar()
     addTools({"actionNew", "actionOpen", "actionSave"});
     bar->addSeparator();
     addTools({"actionUndo", "actionRedo"});
+    bar->addSeparator();
+    addTools({"actionConnect"});
 }

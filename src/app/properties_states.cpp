@@ -6,7 +6,7 @@ void PropertiesStates::showPipe(pipe_id_t pipe, PipelineModel &document)
 {
     if (const pipe_id_t shown = m_pane.model().pipeIndex())
         m_states[shown] = m_pane.state();
-    m_pane.model().setPipe(pipe, &document);
+    m_pane.model().setPipe(pipe, &document, &m_device);
     m_pane.restoreState(m_states.value(pipe));
 }
 

@@ -4,13 +4,16 @@
 
 #include <QHash>
 
+class ILiveDeviceInfo;
 class PropertiesPane;
 
 // Shows a pipe's properties as they looked when it was shown last.
 class PropertiesStates final : public IPipePropertiesStateStore
 {
 public:
-    explicit PropertiesStates(PropertiesPane &pane) : m_pane(pane) {}
+    PropertiesStates(PropertiesPane &pane, const ILiveDeviceInfo &device)
+        : m_pane(pane), m_device(device)
+    {}
 
     void showPipe(pipe_id_t pipe, PipelineModel &document); // 0: none
     void clear() { m_states.clear(); }
@@ -21,5 +24,6 @@ public:
 
 private:
     PropertiesPane &m_pane;
+    const ILiveDeviceInfo &m_device;
     QHash<pipe_id_t, QByteArray> m_states;
 };

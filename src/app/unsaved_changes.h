@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 class QWidget;
 
 // What would go with the open preset, or with the device's active one.
@@ -21,5 +23,6 @@ struct UnsavedWork {
 UnsavedWork connectConfirmations(EditorAction action, bool isConnected, bool isDeviceModified,
                                  bool isWindowModified);
 
-enum class SaveAnswer { Save, Discard, Cancel };
-SaveAnswer askToSave(QWidget *parent);
+// What of it the user wants to save: nothing of it when it may go. No answer: it must stay.
+std::optional<UnsavedWork> askToSave(const UnsavedWork &work, int currentPreset, bool isFromDevice,
+                                     QWidget *parent);

@@ -5,13 +5,11 @@
 
 #include <mutex>
 
-// The USB serial ports of Zentrix devices. A device has the same port wherever it is plugged in,
-// and also while it runs its bootloader.
+// The USB serial ports of Zentrix devices, as the last refresh found them. A device has the same
+// port wherever it is plugged in, and also while it runs its bootloader.
 class SerialAPI final : public ICommAPI
 {
 public:
-    SerialAPI() { refresh(); }
-
     IListener *listener() const override { return m_listener; }
     void setListener(IListener *listener) override { m_listener = listener; }
     void refresh() override;

@@ -1,6 +1,7 @@
 #include "app/main_window.h"
 
 #include "base/editor_window.h"
+#include "base/settings.h"
 #include "base/zoom.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/kind_table.h"
@@ -8,6 +9,7 @@
 #include "views/grid/pipeline_view.h"
 #include "views/properties/property_roles.h"
 
+#include <QDialogButtonBox>
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -44,10 +46,11 @@ void write(const QString &path, const QByteArray &bytes)
     QVERIFY(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size());
 }
 
-std::function<void(QWidget &)> press(QMessageBox::StandardButton button)
+std::function<void(QWidget &)> press(QDialogButtonBox::StandardButton button)
 {
-    return
-        [button](QWidget &dialog) { dynamic_cast<QMessageBox &>(dialog).button(button)->click(); };
+    return [button](QWidget &dialog) {
+        dialog.findChild<QDialogButtonBox *>()->button(button)->click();
+    };
 }
 
 // Types a name where the window asks for one.
@@ -78,7 +81,11 @@ class MainWindowTest : public QObject
     Q_OBJECT
 
 private slots:
-    void initTestCase() { registerEditorValueTypes(); }
+    void initTestCase()
+    {
+        registerEditorValueTypes();
+        createSettings()->clear();
+    }
     void savesAndOpens_data();
     void savesAndOpens();
     void opensADroppedFile();
@@ -162,7 +169,7 @@ void MainWindowTest::damagedFileChangesNothing()
         message = dynamic_cast<QMessageBox &>(dialog).text();
         cancel(dialog);
     };
-    answerDialog(press(QMessageBox::Discard) >> read);
+    answerDialog(press(QDialogButtonBox::Discard) >> read);
     QVERIFY(!window.openPreset(path(name)));
     QVERIFY2(message.contains("couldn't be"), qPrintable(message));
     QCOMPARE(window.pipelineCount(), 1);
@@ -175,11 +182,11 @@ void MainWindowTest::asksBeforeItReplacesAFileThatNobodyTyped()
 {
     write(path("song.zxp"), "precious");
     EditedWindow window;
-    answerDialog(enterFileName(path("song")) >> press(QMessageBox::No));
+    answerDialog(enterFileName(path("song")) >> press(QDialogButtonBox::No));
     QVERIFY(!window.saveDocumentAs());
     QCOMPARE(bytesOf(path("song.zxp")), QByteArray("precious"));
 
-    answerDialog(enterFileName(path("song")) >> press(QMessageBox::Yes));
+    answerDialog(enterFileName(path("song")) >> press(QDialogButtonBox::Yes));
     QVERIFY(window.saveDocumentAs());
     QVERIFY(bytesOf(path("song.zxp")) != "precious");
 }
@@ -198,11 +205,11 @@ void MainWindowTest::closesWhenTheUserAgrees()
 {
     EditedWindow window;
     window.show();
-    answerDialog(press(QMessageBox::Cancel));
+    answerDialog(press(QDialogButtonBox::Cancel));
     QVERIFY(!window.close());
-    answerDialog(press(QMessageBox::Save) >> cancel);
+    answerDialog(press(QDialogButtonBox::Save) >> cancel);
     QVERIFY(!window.close());
-    answerDialog(press(QMessageBox::Discard));
+    answerDialog(press(QDialogButtonBox::Discard));
     QVERIFY(window.close());
 }
 
@@ -247,7 +254,7 @@ void MainWindowTest::keepsTheDescriptionThatIsBeingTyped()
     QCOMPARE(window.document().getDescription(), QString("Bass"));
 
     QTest::keyClicks(edit, "oon");
-    answerDialog(press(QMessageBox::Discard));
+    answerDialog(press(QDialogButtonBox::Discard));
     window.newDocument();
     QVERIFY(edit->toPlainText().isEmpty());
     QVERIFY(!window.isWindowModified());

@@ -143,6 +143,7 @@ void FinderTest::leavesOpenLinkAlone()
 {
     SimulatedDevice device;
     SerialAPI ports;
+    ports.refresh();
     const CommHandle port = ports.handles().front();
     ZentrixFinder finder(ports);
     finder.refresh(true, port, port);
@@ -158,7 +159,7 @@ void FinderTest::ignoresLateAnswers()
                 std::chrono::milliseconds(30));
     SerialAPI ports;
     ZentrixFinder finder(ports);
-    finder.refresh(false);
+    finder.refresh(true);
     QVERIFY(finder.devices().empty());
     QTest::qSleep(50);
     scanFor(1, finder);

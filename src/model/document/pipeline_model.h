@@ -247,7 +247,7 @@ private:
     void insertStoredPreset(IModelDataProvider &provider, int row, int slot);
     void insertContent(IModelDataProvider &provider, const QString &title, int row,
                        const PresetContent &preset);
-    void tellComments() { m_sync->setAnnotations(m_table.getAnnotations()); }
+    void tellComments();
 
     HeapPipes m_store;
     MidiPipelineTableModel m_table;

@@ -118,6 +118,13 @@ void PipelineModel::setAnnotations(const Annotations &comments)
     tellComments();
 }
 
+// Out of step, the device plays another preset.
+void PipelineModel::tellComments()
+{
+    if (isSynced())
+        m_sync->setAnnotations(m_table.getAnnotations());
+}
+
 void PipelineModel::setPortNames(PortNameSet set, const PortNames &names, bool undoable)
 {
     if (!undoable) {
@@ -148,7 +155,7 @@ void PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
     for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
         for (port_t port = 0; port < 16; ++port) {
             const QString &name = names.of(direction, port);
-            if (set == PresetNames &&
+            if (set == PresetNames && isSynced() &&
                 (name != before.of(direction, port) || name != onDevice.of(direction, port)))
                 m_sync->setPortName(direction, port, name);
             refreshPortCells(direction, port);
