@@ -117,10 +117,10 @@ void MainWindow::serveProperties(PropertiesPane &properties)
             });
 }
 
-void MainWindow::renamePorts(PipelineModel &document, int port, QWidget &parent, PortNameSet set)
+void MainWindow::renamePorts(PipelineModel &document, int port, QWidget &parent)
 {
     showHelp(HelpTopic::PortNaming);
-    editPortNames(document, &parent, port, set);
+    editPortNames(document, &parent, port);
 }
 
 void MainWindow::openHelp()

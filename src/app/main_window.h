@@ -91,9 +91,7 @@ private:
                          QWidget *content);
     QDockWidget *pane(const char *name) const { return findChild<QDockWidget *>(name); }
     void connectParts();
-    // Begins with this port.
-    void renamePorts(PipelineModel &document, int port, QWidget &parent,
-                     PortNameSet set = PresetNames);
+    void renamePorts(PipelineModel &document, int port, QWidget &parent); // begins with this port
     void importPortNames(PortNameSet set);
     void openHelp();
     void onDpiChanged();
@@ -123,6 +121,7 @@ private:
     void onDocumentEdited();
     void followPresetSwitch();
     void configureDevice();
+    void renameDevicePorts();
     void manageTunings();
     void showError(const QString &text);
     void showDeviceError(const QString &text);

@@ -5,6 +5,7 @@
 #include "model/dummy_sync.h"
 #include "views/description/description_pane.h"
 #include "views/device/device_commands.h"
+#include "views/dialogs/port_name_commands.h"
 #include "views/properties/properties_pane.h"
 
 #include <QDateTime>
@@ -103,7 +104,7 @@ void MainWindow::createDeviceMenu()
          [this] { m_sync.triggerButton(); }, isConnected},
         {},
         {"actionEditDefaultPortNames", tr("Edit &Default Port Names..."), "",
-         [this] { renamePorts(m_document, 0, *this, DeviceNames); }, isConnected},
+         [this] { renameDevicePorts(); }, isConnected},
         {"actionDeviceImportPortNames", tr("Import Default &Port Names..."), "",
          [this] { importPortNames(DeviceNames); }, isInStep},
         {"actionManageMicrotunings", tr("Manage &Microtunings..."), "",
@@ -218,6 +219,12 @@ void MainWindow::configureDevice()
 {
     if (configureTheButton(m_sync, this))
         onSyncStatusChanged();
+}
+
+void MainWindow::renameDevicePorts()
+{
+    showHelp(HelpTopic::PortNaming);
+    editDefaultPortNames(m_sync, m_document, this);
 }
 
 void MainWindow::manageTunings()
