@@ -16,18 +16,20 @@ constexpr Field delayTime{0, 0, 16}, repetitions{3, 0, 8}, noteLength{4, 0, 16},
 
 constexpr ParamIndex delayParam = 1, lengthParam = 2, syncParam = 7;
 
+// clang-format off
 constexpr ParamRow delayParams[] = {
-    {delayParam, delayTime, same,        squared<4,    12500>},
-    {lengthParam,          noteLength,         same, squared<4, 12500>},
-    {3,    repetitions,             same,                        squared<0,                      255>},
-    {4, feedback,      same,upTo<255>},
-    {5,      dryWet, same,                   upTo<255>                                              },
-    {6,      infinite,      onOff,upperHalf},
-    {syncParam,     sync,onOff,             upperHalf                                                    },
-    {8,     fixedLength,      onOff,     upperHalf},
-    {9,     overdub,onOff,       upperHalf                                                      },
-    {10,     pitchShift,      same,           fromCentre},
+    {delayParam,  delayTime,   same,  squared<4, 12500>},
+    {lengthParam, noteLength,  same,  squared<4, 12500>},
+    {3,           repetitions, same,  squared<0, 255>},
+    {4,           feedback,    same,  upTo<255>},
+    {5,           dryWet,      same,  upTo<255>},
+    {6,           infinite,    onOff, upperHalf},
+    {syncParam,   sync,        onOff, upperHalf},
+    {8,           fixedLength, onOff, upperHalf},
+    {9,           overdub,     onOff, upperHalf},
+    {10,          pitchShift,  same,  fromCentre},
 };
+// clang-format on
 
 // A note that was played, and is played again and again.
 struct Echo {
@@ -46,17 +48,6 @@ struct DelayState {
     Echoes echoes;
     std::uint16_t clocks, lastClock; // how many came, and when the last one did
 };
-
-// The last one of a note that fits; null: none.
-template <typename Condition> Echo *find(Echoes &echoes, int channel, int note, Condition fits)
-{
-    Echo *found = nullptr;
-    for (Echo &echo : echoes) {
-        if (echo.channel == channel && echo.note == note && fits(echo))
-            found = &echo;
-    }
-    return found;
-}
 
 bool isAny(const Echo &) { return true; }
 bool isPlaying(const Echo &echo) { return echo.isSounding || echo.isPlayedOver; }
@@ -157,6 +148,19 @@ private:
         return now(context) - echo.start;
     }
 
+    // Of the echoes of a note that fit, the one that began last; null: none.
+    template <typename Condition>
+    static Echo *find(const PipeContext &context, int channel, int note, Condition fits)
+    {
+        Echo *newest = nullptr;
+        for (Echo &echo : context.stateAs<DelayState>().echoes) {
+            if (echo.channel == channel && echo.note == note && fits(echo) &&
+                (!newest || ageOf(context, echo) <= ageOf(context, *newest)))
+                newest = &echo;
+        }
+        return newest;
+    }
+
     static void silence(const PipeContext &context, Echo &echo)
     {
         if (echo.isSounding)
@@ -169,14 +173,14 @@ private:
         const pipe_t &pipe = *context.pipe;
         const int channel = event.channel(), note = event.data1();
         const int velocity = dryVelocity(pipe, event.data2());
-        auto &echoes = context.stateAs<DelayState>().echoes;
-        if (Echo *const playing = find(echoes, channel, note, isPlaying); playing && velocity > 0) {
+        if (Echo *const playing = find(context, channel, note, isPlaying);
+            playing && velocity > 0) {
             silence(context, *playing);
             playing->isPlayedOver = false;
         }
         if (overdub.read(pipe)) {
             record(context, event, velocity > 0);
-        } else if (Echo *const echo = find(echoes, channel, note, isAny)) {
+        } else if (Echo *const echo = find(context, channel, note, isAny)) {
             echo->isPlayedOver = true;
             echo->isSounding |= velocity > 0;
         }
@@ -203,14 +207,16 @@ private:
 
     static void endNote(const PipeContext &context, const midi_event_t &event)
     {
-        auto &echoes = context.stateAs<DelayState>().echoes;
-        Echo *echo = find(echoes, event.channel(), event.data1(), isHeld);
+        const int channel = event.channel(), note = event.data1();
+        Echo *echo = find(context, channel, note, isHeld);
         if (!echo)
-            echo = find(echoes, event.channel(), event.data1(), isPlaying);
-        if (!echo)
-            return context.send(midi_event_t::noteOff(event.channel(), event.data1()));
-        releaseKey(context, *echo);
-        silence(context, *echo);
+            echo = find(context, channel, note, isPlaying);
+        if (echo) {
+            releaseKey(context, *echo);
+            silence(context, *echo);
+        } else if (!find(context, channel, note, isAny)) {
+            context.send(midi_event_t::noteOff(channel, note));
+        }
     }
 
     static void releaseKey(const PipeContext &context, Echo &echo)
@@ -261,8 +267,7 @@ private:
         }
 
         // A key that is recorded replaces the older echoes of its note.
-        auto &echoes = context.stateAs<DelayState>().echoes;
-        const Echo *const newest = find(echoes, echo.channel, echo.note, isHeld);
+        const Echo *const newest = find(context, echo.channel, echo.note, isHeld);
         if (newest && newest != &echo && !echo.isPlayedOver)
             return false;
         return repeat(context, echo);
@@ -289,8 +294,7 @@ private:
         releaseKey(context, echo);
         silence(context, echo);
         echo.start = now(context);
-        auto &echoes = context.stateAs<DelayState>().echoes;
-        if (Echo *const other = find(echoes, echo.channel, note, isPlaying)) {
+        if (Echo *const other = find(context, echo.channel, note, isPlaying)) {
             if (other->isPlayedOver)
                 return true;
             silence(context, *other);

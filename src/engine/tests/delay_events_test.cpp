@@ -33,6 +33,8 @@ void DelayEventsTest::plays_data()
         {"without echoes it may be held", delay, "set 3 0, on 60, wait 25, off 60, wait 20", "on 60, wait 25, off 60"},
         {"echoes of a fixed length", delay, "set 8 1, set 2 4, on 60, wait 2, off 60, wait 30",
          "on 60, wait 2, off 60, wait 8, on 60 50, wait 4, off 60, wait 6, on 60 25, wait 4, off 60"},
+        {"a key that is let go between such echoes", delay, "set 8 1, set 2 4, on 60, wait 16, off 60, wait 20",
+         "on 60, wait 4, off 60, wait 6, on 60 50, wait 4, off 60, wait 6, on 60 25, wait 4, off 60"},
         {"echoes rise until the last note", delay, "set 10 60, on 60, wait 1, off 60, wait 30", "on 60, wait 1, off 60, wait 9, on 120 50, wait 1, off 120"},
         {"echoes of two notes meet", delay, "set 10 1, on 60, wait 5, off 60, on 61 80, wait 5, off 61, wait 2",
          "on 60, wait 5, off 60, on 61 80, wait 5, off 61, on 61 50"},
