@@ -90,8 +90,8 @@ public:
             return;
         if (param == 0 || (param <= lastChannelParam && before.isActive()))
             endNotes(context);
-        else if (param == algorithmParam)
-            context.stateAs<DispatcherState>().graceLeft = 0;
+        else if (param == algorithmParam && algorithm.read(before) <= Chord)
+            context.stateAs<DispatcherState>().graceLeft = 0; // its notes sound already
     }
 
     void process(const PipeContext &context, const midi_event_t &event) const override
@@ -150,14 +150,16 @@ private:
     static void startSurplusNote(const PipeContext &context, const midi_event_t &event)
     {
         auto &state = context.stateAs<DispatcherState>();
+        if (state.voices.isEmpty()) // no channel is in use
+            return;
         int channel = static_cast<int>(surplusChannel.read(*context.pipe));
         Voices &voices = channel >= 0 ? state.surplus : state.voices;
-        if (channel < 0 && !voices.isEmpty()) {
+        if (channel < 0) {
             const Voice oldest = voices.takeFirst();
             context.send(oldest.noteOff());
             channel = oldest.channel;
         }
-        if (channel >= 0 && addVoice(voices, event, channel))
+        if (addVoice(voices, event, channel))
             context.send(event.withChannel(channel));
     }
 

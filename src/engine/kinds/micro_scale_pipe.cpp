@@ -146,9 +146,11 @@ private:
 
     static void pressNote(const PipeContext &context, const midi_event_t &event)
     {
-        for (const Voice &voice : context.stateAs<MicroScaleState>().voices) {
-            if (voice.isOf(event))
-                context.send(event.withChannel(voice.channel).withData1(voice.note));
+        for (int channel = 0; channel < 16; ++channel) {
+            for (const Voice &voice : context.stateAs<MicroScaleState>().voices) {
+                if (voice.channel == channel && voice.isOf(event))
+                    context.send(event.withChannel(channel).withData1(voice.note));
+            }
         }
     }
 
