@@ -147,7 +147,7 @@ public:
         const pipe_t before = *context.pipe;
         BasePipe::setParam(context, param, value);
         // While a new list comes in, byte by byte, its length is 0.
-        const bool isComplete = param < listLengthParam || (param == listLengthParam && value != 0);
+        const bool isComplete = param < listLengthParam || listLength.read(*context.pipe) != 0;
         if (context.isLive() && isComplete && *context.pipe != before)
             endDroppedNotes(context);
     }
