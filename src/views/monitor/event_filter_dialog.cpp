@@ -58,7 +58,9 @@ QLayout *EventFilterDialog::layOutChannels()
     auto *const grid = new QGridLayout;
     for (int channel = 0; channel < channels; ++channel) {
         const QString number = QString::number(channel + 1);
-        auto *const box = new QCheckBox(tr("Ch %1").arg(number));
+        const QString key = channel < 10 ? "&" : ""; // Alt and the last digit check the box.
+        auto *const box =
+            new QCheckBox(tr("Ch %1").arg(QString(number).insert(number.size() - 1, key)));
         box->setObjectName("cbCh" + number);
         grid->addWidget(box, channel / columns, channel % columns);
         m_channels.push_back(box);

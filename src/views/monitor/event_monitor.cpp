@@ -25,11 +25,12 @@ namespace {
 constexpr Setting<bool> decodesEvents{"event_monitor/decode_events", true};
 constexpr struct {
     EventModel::Column column;
-    Setting<int> width; // 0: as it comes
+    const char *text; // that there is room for at first
+    Setting<int> width;
 } columns[] = {
-    {EventModel::Timestamp, {"event_monitor/timestamp_width"}},
-    {EventModel::Type,      {"event_monitor/type_width"}     },
-    {EventModel::Incoming,  {"event_monitor/incoming_width"} },
+    {EventModel::Timestamp, " 00:00.000",        {"event_monitor/timestamp_width"}},
+    {EventModel::Type,      "Param Chg.",        {"event_monitor/type_width"}     },
+    {EventModel::Incoming,  "Ch. 16 Note On C4", {"event_monitor/incoming_width"} },
 };
 constexpr struct {
     EventModel::Column side;
@@ -66,13 +67,17 @@ QTableView *makeTable(EventModel &events)
     header.setSectionsClickable(false);
     header.setHighlightSections(false);
     header.setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    for (const auto &column : columns)
+        header.resizeSection(column.column, view->fontMetrics().horizontalAdvance(column.text) +
+                                                2 * view->fontMetrics().averageCharWidth());
     return view;
 }
 
 } // namespace
 
 EventMonitor::EventMonitor(const PipeModel &parameters, QWidget *parent)
-    : QWidget(parent), m_events(parameters), m_bpm(new QLabel("0.0")), m_view(makeTable(m_events))
+    : QWidget(parent), m_events(parameters), m_bar(new QHBoxLayout), m_bpm(new QLabel("0.0")),
+      m_view(makeTable(m_events))
 {
     layOut();
     onDpiChanged();
@@ -97,15 +102,14 @@ void EventMonitor::layOut()
 
     m_bpm->setObjectName("bpm");
     m_bpm->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    auto *const bar = new QHBoxLayout;
-    bar->addWidget(new QLabel(tr("BPM:")));
-    bar->addWidget(m_bpm);
-    bar->addWidget(clear);
-    bar->addWidget(settings);
-    bar->addStretch();
+    m_bar->addWidget(new QLabel(tr("BPM:")));
+    m_bar->addWidget(m_bpm);
+    m_bar->addWidget(clear);
+    m_bar->addWidget(settings);
+    m_bar->addStretch();
     auto *const layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
-    layout->addLayout(bar);
+    layout->addLayout(m_bar);
     layout->addWidget(m_view);
 
     for (QWidget *const widget : findChildren<QWidget *>())
@@ -130,14 +134,17 @@ void EventMonitor::clear()
 void EventMonitor::onDpiChanged()
 {
     m_bpm->setMinimumWidth(m_view->fontMetrics().horizontalAdvance("120.0"));
-    layout()->setSpacing(static_cast<int>(4 * zoomedDpi(this)));
+    const int spacing = static_cast<int>(4 * zoomedDpi(this));
+    layout()->setSpacing(spacing);
+    m_bar->setContentsMargins(spacing, spacing, spacing, 0);
+    m_view->verticalHeader()->setDefaultSectionSize(m_view->fontMetrics().height() + spacing);
 }
 
 void EventMonitor::loadSettings()
 {
-    for (const auto &[column, width] : columns) {
-        if (width.value() > 0)
-            m_view->setColumnWidth(column, width.value());
+    for (const auto &column : columns) {
+        if (const int width = column.width.value())
+            m_view->setColumnWidth(column.column, width);
     }
     for (const auto &[side, messages, channels] : filters)
         m_events.setFilter(side, {messages.value(), static_cast<quint16>(channels.value())});
@@ -146,8 +153,8 @@ void EventMonitor::loadSettings()
 
 void EventMonitor::saveSettings() const
 {
-    for (const auto &[column, width] : columns)
-        width.set(m_view->columnWidth(column));
+    for (const auto &column : columns)
+        column.width.set(m_view->columnWidth(column.column));
     for (const auto &[side, messages, channels] : filters) {
         messages.set(m_events.filter(side).messages);
         channels.set(m_events.filter(side).channels);

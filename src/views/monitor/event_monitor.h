@@ -5,6 +5,7 @@
 
 #include <QWidget>
 
+class QHBoxLayout;
 class QLabel;
 class QMenu;
 class QTableView;
@@ -56,6 +57,7 @@ private:
     EventModel m_events;
     TempoEstimator m_incomingTempo, m_outgoingTempo;
     QTimer m_refreshTimer;
+    QHBoxLayout *m_bar;
     QLabel *m_bpm;
     QTableView *m_view;
     bool m_isAtEnd = true;

@@ -16,13 +16,23 @@ void EventMonitorItemDelegate::paint(QPainter *painter, const QStyleOptionViewIt
         return;
     }
 
+    const QStyle &style = *view->style();
+    const bool isSelected = option.state & QStyle::State_Selected;
     QStyleOptionViewItem sentence = option;
     sentence.text = notice;
     sentence.features |= QStyleOptionViewItem::HasDisplay;
     sentence.rect = view->visualRect(index.siblingAtColumn(EventModel::Type));
     sentence.rect.setRight(view->viewport()->width() - 1);
+    const int margin = style.pixelMetric(QStyle::PM_FocusFrameHMargin, &option, view) + 1;
+    const QRect rect = style.subElementRect(QStyle::SE_ItemViewItemText, &sentence, view)
+                           .adjusted(margin, 0, -margin, 0);
+
     painter->save();
     painter->setClipRect(option.rect);
-    view->style()->drawControl(QStyle::CE_ItemViewItem, &sentence, painter, view);
+    style.drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, view);
+    style.drawItemText(painter, rect, Qt::AlignLeft | Qt::AlignVCenter, option.palette,
+                       option.state & QStyle::State_Enabled,
+                       option.fontMetrics.elidedText(notice, Qt::ElideRight, rect.width()),
+                       isSelected ? QPalette::HighlightedText : QPalette::Text);
     painter->restore();
 }

@@ -1,8 +1,6 @@
 #include "views/monitor/probed_events.h"
 
-#include "views/monitor/event_monitor.h"
-
-ProbedEvents::ProbedEvents(EventMonitor &monitor) : m_monitor(monitor)
+ProbedEvents::ProbedEvents()
 {
     m_publishing.setSingleShot(true);
     m_publishing.callOnTimeout([this] {
@@ -17,20 +15,11 @@ void ProbedEvents::addBatch(const ProbeBatchMetadata &batch,
     if (batch.slot >= m_slots.size())
         return;
     m_slots[batch.slot].addEvents(events, batch);
-    if (batch.slot == 0)
-        m_monitor.addEvents(events);
     m_publishing.start(0);
-}
-
-void ProbedEvents::release(int slot)
-{
-    m_slots.at(slot).clear();
-    if (slot == 0)
-        m_monitor.clear();
 }
 
 void ProbedEvents::releaseAll()
 {
-    for (int slot = 0; slot < static_cast<int>(m_slots.size()); ++slot)
-        release(slot);
+    for (EventGroupStore &slot : m_slots)
+        slot.clear();
 }

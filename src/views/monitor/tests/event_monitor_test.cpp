@@ -8,7 +8,7 @@
 #include "model/pipes/kind_table.h"
 #include "testing/modal_dialog.h"
 #include "testing/probed_events.h"
-#include "views/monitor/probed_events.h"
+#include "views/monitor/event_texts.h"
 #include "views/properties/pipe_model.h"
 
 #include <QAbstractItemModelTester>
@@ -46,7 +46,6 @@ private slots:
     void tellsWhatWentWrong();
     void remembersItsSettings();
     void saysWhetherItIsVisible();
-    void showsTheFirstSlot();
 };
 
 namespace {
@@ -224,13 +223,9 @@ void EventMonitorTest::readsMidi_data()
 
 void EventMonitorTest::readsMidi()
 {
-    QFETCH(QString, decoded);
-    QFETCH(QString, bytes);
-    ShownMonitor shown;
-    shown.add(QString("0 in %1, 0 out %1").arg(QTest::currentDataTag()));
-    QTRY_COMPARE(shown.rows(), QStringList(QString("Event|%1|%1").arg(decoded)));
-    shown.choose("&Raw Display");
-    QCOMPARE(shown.rows(), {QString("Event|%1|%1").arg(bytes)});
+    const midi_event_t event = event_text::parse(QTest::currentDataTag());
+    QTEST(midiEventText(event), "decoded");
+    QTEST(midiBytesText(event), "bytes");
 }
 
 void EventMonitorTest::namesParameters()
@@ -441,26 +436,6 @@ void EventMonitorTest::saysWhetherItIsVisible()
     QCOMPARE(spy, (QList<QVariantList>{{true}}));
     shown.monitor.hide();
     QTRY_COMPARE(spy, (QList<QVariantList>{{true}, {false}}));
-}
-
-void EventMonitorTest::showsTheFirstSlot()
-{
-    ShownMonitor shown;
-    ProbedEvents events(shown.monitor);
-    for (const quint8 slot : {0, 3, 4})
-        events.addBatch({1, 1, slot, 7}, probedEvents("0 in cc 1 1"));
-    const auto read = [&events](int slot) { return events.slot(slot).readSince(0).groups.size(); };
-    QCOMPARE(read(0) + read(3), 0u); // more may belong to them
-    QTRY_COMPARE(read(0), 1u);
-    QCOMPARE(read(3), 1u);
-    QTRY_COMPARE(shown.rows(), QStringList("Event|Ch. 1 CC 1 1|"));
-
-    events.release(0);
-    QCOMPARE(read(0), 0u);
-    QCOMPARE(read(3), 1u);
-    QCOMPARE(shown.rows(), {});
-    events.releaseAll();
-    QCOMPARE(read(3), 0u);
 }
 
 QTEST_MAIN(EventMonitorTest)

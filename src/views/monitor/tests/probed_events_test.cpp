@@ -1,10 +1,10 @@
-#include "views/monitor/event_group_store.h"
+#include "views/monitor/probed_events.h"
 
 #include "testing/probed_events.h"
 
 #include <QTest>
 
-class EventGroupStoreTest : public QObject
+class ProbedEventsTest : public QObject
 {
     Q_OBJECT
 
@@ -14,6 +14,7 @@ private slots:
     void readsOn_data();
     void readsOn();
     void forgetsAndCountsAnew();
+    void keepsTheSlotsApart();
 };
 
 namespace {
@@ -34,7 +35,7 @@ QList<quint64> numbers(const EventGroupStore::ReadResult &result)
 
 } // namespace
 
-void EventGroupStoreTest::groupsEvents_data()
+void ProbedEventsTest::groupsEvents_data()
 {
     QTest::addColumn<QString>("events");
     QTest::addColumn<QList<int>>("sizes"); // of the groups
@@ -50,7 +51,7 @@ void EventGroupStoreTest::groupsEvents_data()
     QTest::newRow("notices") << "5 in on 60, 5 behind, 5 caughtup 3 4" << Sizes{1, 1, 1};
 }
 
-void EventGroupStoreTest::groupsEvents()
+void ProbedEventsTest::groupsEvents()
 {
     QFETCH(QString, events);
     QFETCH(QList<int>, sizes);
@@ -76,7 +77,7 @@ void EventGroupStoreTest::groupsEvents()
     }
 }
 
-void EventGroupStoreTest::readsOn_data()
+void ProbedEventsTest::readsOn_data()
 {
     QTest::addColumn<int>("capacity"); // -1: none
     QTest::addColumn<bool>("isPublished");
@@ -106,7 +107,7 @@ void EventGroupStoreTest::readsOn_data()
         << 0 << true << quint64(4) << 0 << Numbers{5} << Numbers{5, 5, 5} << false;
 }
 
-void EventGroupStoreTest::readsOn()
+void ProbedEventsTest::readsOn()
 {
     QFETCH(int, capacity);
     QFETCH(bool, isPublished);
@@ -124,7 +125,7 @@ void EventGroupStoreTest::readsOn()
     QTEST(result.truncated, "isTruncated");
 }
 
-void EventGroupStoreTest::forgetsAndCountsAnew()
+void ProbedEventsTest::forgetsAndCountsAnew()
 {
     EventGroupStore store;
     addNotes(store, 3);
@@ -137,5 +138,22 @@ void EventGroupStoreTest::forgetsAndCountsAnew()
     QCOMPARE(numbers(store.readSince(0)), {1});
 }
 
-QTEST_MAIN(EventGroupStoreTest)
-#include "event_group_store_test.moc"
+void ProbedEventsTest::keepsTheSlotsApart()
+{
+    ProbedEvents events;
+    const auto read = [&events](int slot) { return numbers(events.slot(slot).readSince(0)); };
+    for (const quint8 slot : {0, 3, 4}) // There is no slot 4.
+        events.addBatch({1, 1, slot, 7}, probedEvents("0 in on 60"));
+    QCOMPARE(read(0) + read(3), {}); // More may belong to them.
+    QTRY_COMPARE(read(0), QList<quint64>{1});
+    QCOMPARE(read(3), {1});
+
+    events.release(0);
+    QCOMPARE(read(0), {});
+    QCOMPARE(read(3), {1});
+    events.releaseAll();
+    QCOMPARE(read(3), {});
+}
+
+QTEST_MAIN(ProbedEventsTest)
+#include "probed_events_test.moc"
