@@ -7,6 +7,9 @@ function(zx_qt)
         set_target_properties(zx_qt_headers PROPERTIES AUTOMOC OFF AUTORCC OFF)
         target_link_libraries(zx_qt_headers PRIVATE zx_flags Qt5::Widgets)
         target_precompile_headers(zx_qt_headers PRIVATE <QtWidgets>)
+        set_target_properties(zx_qt_headers PROPERTIES CXX_COMPILER_LAUNCHER
+            "${CMAKE_SOURCE_DIR}/tools/compile-header;${CMAKE_CXX_COMPILER_LAUNCHER}"
+        )
     endif()
     foreach(target IN LISTS ARGN)
         target_link_libraries(${target} PUBLIC Qt5::Widgets)
