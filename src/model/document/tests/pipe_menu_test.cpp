@@ -1,0 +1,157 @@
+#include "engine/pipe_graph.h"
+#include "model/document/pipeline_model.h"
+#include "model/dummy_sync.h"
+#include "model/files/preset_stream.h"
+#include "model/pipes/kind_table.h"
+#include "model/pipes/port_names.h"
+
+#include <QTest>
+
+namespace {
+
+enum { insertSlot3 = 9 };
+
+// In step, with a preset in slot 3.
+struct Device final : DummySync {
+    bool isSynced() const override { return true; }
+    bool hasCapability(quint32) const override { return true; }
+    int currentPreset() const override { return 2; }
+    quint32 storedPresetMask() const override { return 1u << 2; }
+    std::shared_ptr<HeapPipes> download(int &error, int) override
+    {
+        error = downloadError;
+        return stored;
+    }
+    QString presetName(int) override
+    {
+        ++textRequests;
+        return "Stage";
+    }
+    Annotations downloadAnnotations(int) override
+    {
+        ++textRequests;
+        return {
+            {0, "above"}
+        };
+    }
+
+    std::shared_ptr<HeapPipes> stored;
+    int downloadError = 0;
+    int textRequests = 0;
+};
+
+// Inserts presets as they are.
+struct Provider final : IModelDataProvider {
+    QString askFileName() override { return {}; }
+    std::shared_ptr<PipelineModel> loadForInsertion(const Insertion &insertion,
+                                                    QIODevice &device) override
+    {
+        title = insertion.title;
+        return std::make_shared<PipelineModel>(*readPreset(device), undo, sync);
+    }
+    void openPreset(const QString &) override {}
+    void showResult(InsertResult) override {}
+
+    DummySync sync;
+    QUndoStack undo;
+    QString title;
+};
+
+// Disabled entries stand in brackets, sub-menus end with what they hold.
+QString text(const std::vector<PipeMenuEntry> &entries)
+{
+    QStringList texts;
+    for (const PipeMenuEntry &entry : entries) {
+        QString line = entry.kind == PipeMenuEntry::Separator ? "-" : entry.text;
+        if (entry.kind == PipeMenuEntry::CheckableOn)
+            line += " (on)";
+        if (!entry.children.empty())
+            line += ": " + text(entry.children);
+        texts += entry.enabled ? line : '[' + line + ']';
+    }
+    return texts.join(", ");
+}
+
+} // namespace
+
+class PipeMenuTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void offersWhatTheCellTakes_data();
+    void offersWhatTheCellTakes();
+    void insertsStoredPreset_data();
+    void insertsStoredPreset();
+};
+
+void PipeMenuTest::offersWhatTheCellTakes_data()
+{
+    QTest::addColumn<int>("row");
+    QTest::addColumn<int>("column");
+    QTest::addColumn<QString>("entries");
+
+    const QString duplicate =
+        "&Duplicate Whole Pipeline, Duplicate Whole Pipeline (with &Mappings), ";
+    const QString presets =
+        " from &Preset...: &Current Preset (3), -, [Preset &1], [Preset &2], Preset &3 (stored), "
+        "[Preset &4], [Preset &5], [Preset &6], [Preset &7], [Preset &8]";
+    const QString insert = "Insert from &File..., Insert" + presets;
+    QTest::newRow("head") << 0 << 0
+                          << "Add Comment..., &Remove Whole Pipeline, " + duplicate +
+                                 "&Bypass, &Change Source of all MIDI A pipes, " + insert;
+    QTest::newRow("bypassed pipe")
+        << 0 << 1 << "Add Comment..., &Remove, " + duplicate + "&Bypass (on), " + insert;
+    QTest::newRow("comment") << 1 << 0 << "&Remove";
+    QTest::newRow("below all") << 2 << 0
+                               << "Add Comment..., Append from &File..., Append" + presets;
+}
+
+void PipeMenuTest::offersWhatTheCellTakes()
+{
+    QFETCH(const int, row);
+    QFETCH(const int, column);
+    Device device;
+    QUndoStack undo;
+    PipelineModel document(undo, device);
+    const BasePipeNameProvider names;
+    document.setPipeNameProvider(&names);
+    document.addNewPipe({*pipeFromTypeName("Input"), {}, {}}, {}, false);
+    document.addNewPipe({*pipeFromTypeName("Transpose"), {}, {}}, document.index(0, 1), false);
+    document.toggleBypass(document.index(0, 1));
+    document.addComment({}, "note", false);
+    QTEST(text(document.getPipeMenuEntries(row, column)), "entries");
+}
+
+void PipeMenuTest::insertsStoredPreset_data()
+{
+    QTest::addColumn<int>("error");
+    QTest::addColumn<bool>("arrives");
+    QTest::addColumn<int>("rows");
+    QTest::newRow("whole") << 0 << true << 2;
+    QTest::newRow("broken") << 7 << true << 0;
+    QTest::newRow("lost on the way") << 0 << false << 0;
+}
+
+void PipeMenuTest::insertsStoredPreset()
+{
+    QFETCH(const int, error);
+    QFETCH(const bool, arrives);
+    QFETCH(const int, rows);
+    Device device;
+    device.downloadError = error;
+    if (arrives) {
+        device.stored = std::make_shared<HeapPipes>(256, 512);
+        PipeGraph(*device.stored).insertPipe(0, *pipeFromTypeName("Input"));
+    }
+    QUndoStack undo;
+    PipelineModel document(undo, device);
+    Provider provider;
+    document.triggerPipeMenuEntry(provider, 0, 0, insertSlot3);
+    QCOMPARE(document.table().getRowCount(), rows);
+    QCOMPARE(provider.title, QString(rows > 0 ? "Preset 3" : ""));
+    QCOMPARE(device.textRequests > 0, rows > 0); // a lost device is not asked on
+}
+
+QTEST_MAIN(PipeMenuTest)
+#include "pipe_menu_test.moc"
