@@ -31,8 +31,7 @@ DocumentServices &documentServices()
 
 PipelineModel::PipelineModel(QUndoStack &undoStack, ISync &sync, QObject *parent, int pipeSlots,
                              int mappingCapacity)
-    : PipelineModel(PresetContent(std::min<int>(pipeSlots, MidiPipes::maxSlots), mappingCapacity),
-                    undoStack, sync, parent)
+    : PipelineModel(PresetContent(pipeSlots, mappingCapacity), undoStack, sync, parent)
 {}
 
 PipelineModel::PipelineModel(const PresetContent &preset, QUndoStack &undoStack, ISync &sync,
@@ -186,10 +185,7 @@ bool PipelineModel::canRemove(const QModelIndex &index) const
     return isEditAllowed(RemoveEdit) && flags(index).testFlag(Qt::ItemIsSelectable);
 }
 
-void PipelineModel::setPipeCapacity(int count)
-{
-    m_store.setCapacity(std::min<int>(count, MidiPipes::maxSlots));
-}
+void PipelineModel::setPipeCapacity(int count) { m_store.setCapacity(count); }
 
 pipe_id_t PipelineModel::getPipeIdAt(const QModelIndex &index) const
 {

@@ -2,6 +2,7 @@
 
 #include "engine/midi_pipeline.h"
 #include "engine/pipe_kind.h"
+#include "model/document/document_services.h"
 #include "model/document/undo_commands.h"
 #include "model/dummy_sync.h"
 #include "model/files/preset_stream.h"
@@ -60,8 +61,19 @@ QStringList seen(const PipelineModel &document)
     return rows;
 }
 
+// Keeps the comments that the document tells it.
+struct Device final : DummySync {
+    bool setAnnotations(const Annotations &newComments) override
+    {
+        comments = newComments;
+        return true;
+    }
+
+    Annotations comments;
+};
+
 struct OpenPreset {
-    DummySync sync;
+    Device sync;
     QUndoStack undo;
     PipelineModel document{undo, sync};
 
@@ -120,9 +132,11 @@ private slots:
     void undoRestoresDependentParameters_data();
     void undoRestoresDependentParameters();
     void undoFindsItsMapping();
+    void undoFindsItsPipe();
     void movesIntoAPipelineOfItsOwn();
     void commentsStayWhereTheyWerePut();
     void refusesCommentsThatDoNotFit();
+    void insertsCommentsThatFit();
     void refusesBrokenRouting();
     void insertsPresets();
     void dragsBetweenDocuments();
@@ -181,13 +195,17 @@ void DocumentTest::removesItems()
 {
     OpenPreset preset;
     preset.addRow({"Input", "Transpose", "Chance", "Output"});
+    preset.addRow({"Input", "Delay"});
+    preset.document.addComment({}, "note", false);
+    const QStringList before = preset.rows();
     QSignalSpy selected(&preset.document, &PipelineModel::pipeSelectionChanged);
-    preset.document.removeItems({preset.at(0, 2), preset.at(0, 1)});
+    preset.document.removeItems(
+        {preset.at(1, 0), preset.at(1, 1), preset.at(2, 0), preset.at(0, 1), preset.at(0, 2)});
     QCOMPARE(preset.rows(), QStringList{"Input, Output"});
 
     preset.undo.undo();
-    QCOMPARE(preset.rows(), QStringList{"Input, Transpose, Chance, Output"});
-    QCOMPARE(selected.last().first().toModelIndex(), preset.at(0, 1));
+    QCOMPARE(preset.rows(), before);
+    QCOMPARE(selected.last().first().toModelIndex(), preset.at(0, 2));
 }
 
 void DocumentTest::movesPipes_data()
@@ -293,6 +311,8 @@ void DocumentTest::undoFindsItsMapping()
     document.mapParameter(pipeAt(2), 9, mappingOf(1));
     const QStringList all = seen(document);
     document.removePipe(preset.at(0, 1));
+    document.removePipe(preset.at(0, 1));
+    preset.undo.undo();
     preset.undo.undo();
     QCOMPARE(seen(document), all);
     preset.undo.undo();
@@ -302,6 +322,32 @@ void DocumentTest::undoFindsItsMapping()
     QCOMPARE(document.getMappings().countMappings(), 0);
     preset.undo.undo();
     QCOMPARE(seen(document), one);
+}
+
+// The pipe has another slot by then, and so have its neighbours.
+void DocumentTest::undoFindsItsPipe()
+{
+    OpenPreset preset;
+    preset.addRow({"Input", "CC", "Transpose", "Output"});
+    PipelineModel &document = preset.document;
+    const QStringList before = seen(document);
+    const QJsonObject binding{
+        {"type",               "RPN"},
+        {"msb",                3    },
+        {"lsb",                4    },
+        {"update_on",          "any"},
+        {"product_id",         7    },
+        {"zentrix_resolution", 2    },
+        {"zentrix_min",        0    },
+        {"zentrix_max",        100  }
+    };
+    QVERIFY(document.selectParameter(document.getPipeIdAt(preset.at(0, 1)), binding));
+    QCOMPARE(preset.row(0), QString("Input, CC RPN, Transpose, Output"));
+    document.removePipe(preset.at(0, 1));
+    document.removePipe(preset.at(0, 1));
+    for (int i = 0; i < 3; ++i)
+        preset.undo.undo();
+    QCOMPARE(seen(document), before);
 }
 
 void DocumentTest::movesIntoAPipelineOfItsOwn()
@@ -359,6 +405,25 @@ void DocumentTest::refusesCommentsThatDoNotFit()
     QVERIFY(document.setData(preset.at(1, 0), "7654321"));
     QVERIFY(!document.canAddComments());
     QCOMPARE(document.getAnnotationBytesFree(), 0);
+}
+
+void DocumentTest::insertsCommentsThatFit()
+{
+    QStringList warnings;
+    documentServices().warn = [&](const QString &, const QString &text) { warnings += text; };
+    OpenPreset source, target;
+    source.addRow({"Input"});
+    source.addRow({"Clock"});
+    source.document.addComment(source.at(0, 0), "too long", false);
+    source.document.addComment(source.at(2, 0), "short", false);
+    source.document.addComment({}, "too long as well", false);
+    target.document.addComment({}, QString(1010, 'x'), false);
+
+    target.document.insertPreset(source.document, target.at(0, 0));
+    documentServices().warn = nullptr;
+    QCOMPARE(target.rows().mid(0, 3), (QStringList{"Input", "# short", "Clock"}));
+    QCOMPARE(target.rows().size(), 4);
+    QCOMPARE(warnings, {PipelineModel::commentsExceedCapacity});
 }
 
 void DocumentTest::refusesBrokenRouting()
@@ -431,8 +496,14 @@ void DocumentTest::dragsBetweenDocuments()
     source.document.completeDragMove(*pipe, {});
     QCOMPARE(source.row(0), QString("Input, Output"));
     source.undo.undo();
-    QVERIFY(source.document.dropMimeData(pipe.get(), Qt::MoveAction, -1, -1, source.at(1, 0)) ||
-            source.row(0) == "Input, Transpose, Output");
+    source.document.dropMimeData(pipe.get(), Qt::MoveAction, -1, -1, source.at(1, 0));
+    QCOMPARE(source.rows(), QStringList("Input, Transpose, Output"));
+
+    // There is an output already.
+    source.addRow({"Clock", "Delay", "Output"});
+    const std::unique_ptr<QMimeData> clock(source.document.mimeData({source.at(1, 0)}));
+    QVERIFY(target.document.dropMimeData(clock.get(), Qt::CopyAction, -1, -1, target.at(0, 1)));
+    QCOMPARE(target.row(0), QString("Input, Clock, Delay, Transpose, Output"));
 }
 
 void DocumentTest::survivesDamagedDrags()
@@ -481,6 +552,7 @@ void DocumentTest::undoesAnyEdits()
     for (int edit = 0; edit < 150; ++edit) {
         edits.makeOne();
         QVERIFY2(preset.isSound(), qPrintable(QString::number(edit)));
+        QCOMPARE(preset.sync.comments, document.getAnnotations());
         if (preset.undo.index() != states.back().first)
             states.emplace_back(preset.undo.index(), seen(document));
     }
@@ -488,6 +560,7 @@ void DocumentTest::undoesAnyEdits()
     for (int i = static_cast<int>(states.size()) - 1; i >= 0; --i) {
         preset.undo.setIndex(states[i].first);
         QCOMPARE(seen(document), states[i].second);
+        QCOMPARE(preset.sync.comments, document.getAnnotations());
     }
     for (const auto &[index, state] : states) {
         preset.undo.setIndex(index);
@@ -521,6 +594,8 @@ void DocumentTest::reportsOfTheDevice()
     QCOMPARE(preset.undo.index(), steps);
     document.onPipeChanged(0, pipe);
     QVERIFY(preset.isSound());
+    document.setPipeCapacity(65535);
+    QCOMPARE(document.pipeCapacity(), 256);
 }
 
 QTEST_MAIN(DocumentTest)

@@ -361,8 +361,16 @@ private slots:
 
     void replacesInOneStep()
     {
+        struct Device final : DummySync {
+            bool saveDevicePortNames(const PortNames &) override
+            {
+                ++namesWritten;
+                return true;
+            }
+
+            int namesWritten = 0;
+        } sync;
         QUndoStack undoStack;
-        DummySync sync;
         PipelineModel document(fullPreset(), undoStack, sync);
         PortNames deviceNames;
         deviceNames.of(PortDir::Input, 0) = "KEYS";
@@ -391,6 +399,7 @@ private slots:
         undoStack.redo();
         QCOMPARE(binary(document.content()), after);
         QCOMPARE(document.getPortNames(DeviceNames), deviceNames);
+        QCOMPARE(sync.namesWritten, 1); // when they were set
     }
 
     void replacesOnlyEquivalentPresets_data()

@@ -138,6 +138,11 @@ private slots:
         QTest::newRow("empty pipe")
             << oldFile(278, rowWith("00 00000000 00000000 0000"), "00000000");
         QTest::newRow("no input") << oldFile(278, "00000001 00 0001 " + transpose, "00000000");
+        QTest::newRow("too many pipes once each old filter is two")
+            << oldFile(259,
+                       "00000001 00 00c9 0001 00000000 00000000 " +
+                           QByteArray("0004 00008040 00000000 ").repeated(200),
+                       "00000000");
         QTest::newRow("minus one row") << oldFile(278, "ffffffff", "00000000");
         QTest::newRow("minus one mapping") << oldFile(278, "00000000", "ffffffff");
     }
