@@ -5,6 +5,7 @@
 std::vector<ProbeStream::Batch> ProbeStream::feed(const QByteArray &bytes)
 {
     constexpr int longestElement = 12;
+    const quint32 ticksBefore = m_decoder.ticks();
     m_pending += bytes;
     const auto *const data = reinterpret_cast<const quint8 *>(m_pending.constData());
     m_pending.remove(0, m_decoder.feed({data, static_cast<std::size_t>(m_pending.size())}));
@@ -12,7 +13,7 @@ std::vector<ProbeStream::Batch> ProbeStream::feed(const QByteArray &bytes)
     std::vector<Batch> batches;
     std::vector<ProbeDecoder::Group> groups = m_decoder.takeGroups();
     // The time goes on without events, too.
-    if (!groups.empty() || m_decoder.ticks() != m_sentTicks)
+    if (!groups.empty() || m_decoder.ticks() != ticksBefore)
         followTicks();
     for (ProbeDecoder::Group &group : groups) {
         for (ProbeDecoder::event_t &event : group.events) {
@@ -52,5 +53,4 @@ void ProbeStream::followTicks()
         m_offset = m_ticks + ((sent - m_ticks + half) & sentBits) - half - sent;
     }
     m_ticks = sent + *m_offset;
-    m_sentTicks = sent;
 }

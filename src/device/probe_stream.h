@@ -53,7 +53,6 @@ private:
     ProbeDecoder m_decoder{m_isExtended};
     QByteArray m_pending;
     quint32 m_ticks;
-    quint32 m_sentTicks = 0;         // by the decoder, at that time
     std::optional<quint32> m_offset; // from the decoder's ticks to the device's
     bool m_needsTicks = false;
     quint64 m_lastSequence = 0;

@@ -88,11 +88,12 @@ void ProbeStreamTest::startsAnewAfterRubbish()
     const QByteArray endlessCount = QByteArray::fromHex("ff82 0005") + QByteArray(12, '\x81');
     QCOMPARE(stream.feed(counted + endlessCount).size(), 1u);
     QVERIFY(stream.needsTicks());
-    stream.setTicks(0x20000000);
-    const auto batches = stream.feed(counted);
+    stream.setTicks(0x20006000);
+    QVERIFY(stream.feed({}).empty());
+    const auto batches = stream.feed(clockEvent(0x6005) + '\0');
     QCOMPARE(batches.size(), 1u);
     QCOMPARE(batches[0].metadata.firstSequence, 4u);
-    QCOMPARE(batches[0].events[0].ticks, 0x20000005u);
+    QCOMPARE(batches[0].events[0].ticks, 0x20006005u);
 }
 
 QTEST_GUILESS_MAIN(ProbeStreamTest)
