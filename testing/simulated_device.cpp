@@ -84,7 +84,8 @@ SimulatedDevice::~SimulatedDevice() { m_thread = {}; }
 void SimulatedDevice::plug()
 {
     const std::lock_guard lock(m_mutex);
-    connectLine();
+    if (!m_line)
+        connectLine();
 }
 
 void SimulatedDevice::unplug()
@@ -196,6 +197,8 @@ bool SimulatedDevice::send(const QByteArray &message)
     QByteArray bytes = frame::wrap(message);
     if (hasFault(Fault::Damaged))
         bytes[3] = static_cast<char>(bytes[3] ^ 1);
+    if (hasFault(Fault::CutShort))
+        bytes.chop(1);
     const bool isSilent = hasFault(Fault::Silent) || m_memory.restart;
     if (hasFault(Fault::Late))
         m_lateFrames.push_back({Clock::now() + m_fault->delay, bytes});

@@ -32,7 +32,7 @@ public:
     }
 
     // What goes wrong with the next requests of one kind.
-    enum class Fault { Refused, Silent, Late, Damaged, Unplugged };
+    enum class Fault { Refused, Silent, Late, Damaged, CutShort, Unplugged };
     void fail(Opcode opcode, Fault fault, int times = 1, std::chrono::milliseconds delay = {});
 
     std::vector<BoxComMessage> takeRequests(); // since the last call

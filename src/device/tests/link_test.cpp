@@ -7,8 +7,6 @@ using Fault = SimulatedDevice::Fault;
 using Status = ZentrixSync::Status;
 using Result = ZentrixSync::ConnectResult;
 using V = BoxComValue;
-Q_DECLARE_METATYPE(Fault)
-Q_DECLARE_METATYPE(Opcode)
 Q_DECLARE_METATYPE(version_info_t)
 
 class LinkTest : public QObject
@@ -23,10 +21,6 @@ private slots:
     void readsWhatTheDeviceIs();
     void clearsLeftovers();
     void findsDeviceInBootloader();
-    void reportsLostDeviceOnce_data();
-    void reportsLostDeviceOnce();
-    void repeatsFailedRequest_data();
-    void repeatsFailedRequest();
     void noticesSilence();
 };
 
@@ -174,63 +168,6 @@ void LinkTest::findsDeviceInBootloader()
     QCOMPARE(zentrix.sync.device().flashChunkSize, 64);
     QCOMPARE(zentrix.sync.device().bootloaderVersion, (version_info_t{1, 1, 0}));
     QVERIFY(zentrix.errors.empty());
-}
-
-// The cable is pulled at one kind of request after the other.
-void LinkTest::reportsLostDeviceOnce_data()
-{
-    QTest::addColumn<Opcode>("opcode");
-    for (const Opcode opcode :
-         {Opcode::SequenceSync, Opcode::ReadValue, Opcode::ReadBytes, Opcode::ReadBlock,
-          Opcode::ReadTuning, Opcode::WriteValue, Opcode::WriteBytes})
-        QTest::newRow(opcodeName(opcode)) << opcode;
-}
-
-void LinkTest::reportsLostDeviceOnce()
-{
-    QFETCH(const Opcode, opcode);
-    LinkedDevice zentrix;
-    zentrix.device.fail(opcode, Fault::Unplugged);
-    QElapsedTimer time;
-    time.start();
-    QVERIFY(!zentrix.connect());
-    QVERIFY(time.elapsed() < 900); // it does not wait for an answer
-    QCOMPARE(zentrix.errors, {-1});
-    QVERIFY(std::ranges::count(zentrix.statuses, Status::Disconnected) ==
-            static_cast<int>(zentrix.statuses.size()));
-
-    zentrix.device.plug();
-    QVERIFY(zentrix.connect());
-}
-
-void LinkTest::repeatsFailedRequest_data()
-{
-    QTest::addColumn<Fault>("fault");
-    QTest::addColumn<int>("times");
-    QTest::addColumn<std::vector<int>>("errors");
-
-    using Errors = std::vector<int>;
-    QTest::newRow("refused twice") << Fault::Refused << 2 << Errors{};
-    QTest::newRow("refused three times") << Fault::Refused << 3 << Errors{int(Opcode::ReadTuning)};
-    QTest::newRow("answer damaged") << Fault::Damaged << 1 << Errors{};
-    QTest::newRow("answer comes too late") << Fault::Late << 1 << Errors{};
-}
-
-void LinkTest::repeatsFailedRequest()
-{
-    QFETCH(const Fault, fault);
-    QFETCH(const int, times);
-    LinkedDevice zentrix;
-    zentrix.device.with([](auto &memory) { memory.microtunings[0].pieces[0] = {1, 32768}; });
-    QVERIFY(zentrix.connect());
-    zentrix.device.fail(Opcode::ReadTuning, fault, times, std::chrono::milliseconds(1050));
-    const auto scale = zentrix.sync.readMicrotuningScale(0);
-    QTEST(zentrix.errors, "errors");
-    const bool hasWorked = zentrix.errors.empty();
-    QCOMPARE(scale, hasWorked ? std::optional(QVector<double>{1}) : std::nullopt);
-    QCOMPARE(zentrix.sync.isConnected(), hasWorked);
-    if (hasWorked)
-        QVERIFY(zentrix.sync.readMicrotuningScale(1)); // both ends are in step again
 }
 
 void LinkTest::noticesSilence()

@@ -1,6 +1,5 @@
 #include "engine/midi_pipeline.h"
-#include "testing/linked_device.h"
-#include "testing/preset_difference.h"
+#include "testing/open_preset.h"
 #include "testing/preset_rows.h"
 #include "testing/random_edits.h"
 
@@ -9,52 +8,14 @@
 using Fault = SimulatedDevice::Fault;
 using Status = ZentrixSync::Status;
 using V = BoxComValue;
-using Damage = void (*)(HeapPipes &);
-Q_DECLARE_METATYPE(Damage)
-Q_DECLARE_METATYPE(Opcode)
 
 namespace {
 
-// A preset that is open in the editor, and the device.
-struct OpenPreset {
-    OpenPreset()
-    {
-        document.setPipesListener(&zentrix.sync.pipesListener());
-        document.setMappingsListener(&zentrix.sync.mappingsListener());
-    }
-
-    bool connect() { return zentrix.connect() && upload(); }
-    bool upload()
-    {
-        return zentrix.sync.upload(document.getPipes(), document.getMappings(), error);
-    }
-    HeapPipes onDevice()
-    {
-        return zentrix.device.with([](auto &memory) { return memory.live().store; });
-    }
-    QString difference() { return ::difference(document.content().store, onDevice()); }
-
-    LinkedDevice zentrix;
-    int error = 0; // of the last upload
-    QUndoStack undo;
-    PipelineModel document{undo, zentrix.sync};
-};
-
-void changePipe(HeapPipes &store, pipe_id_t id, int byte, quint8 value)
+void damageChain(HeapPipes &store)
 {
-    pipe_t pipe = store.pipe(id);
-    pipe[byte] = value;
-    store.setPipe(id, pipe);
-}
-
-void damageChain(HeapPipes &store) { changePipe(store, 2, 11, 1); }
-
-void linkMapping(HeapPipes &store, quint16 next)
-{
-    ParamMapping mapping;
-    store.getEntry(1, mapping);
-    mapping.setNext(next);
-    store.setEntry(1, mapping);
+    pipe_t pipe = store.pipe(2);
+    pipe.setNext(1);
+    store.setPipe(2, pipe);
 }
 
 // The requests of edits: [ and ] a batch, ? whether the preset is sound, 5 that pipe, p5 a
@@ -91,10 +52,6 @@ private slots:
     void reportsUnsoundEdits();
     void movesWholePresets();
     void refusesUnsoundUpload();
-    void refusesDamagedPresets_data();
-    void refusesDamagedPresets();
-    void endsWithoutDevice_data();
-    void endsWithoutDevice();
     void canBeCancelled();
 };
 
@@ -237,101 +194,6 @@ void PresetTransferTest::refusesUnsoundUpload()
     QCOMPARE(preset.error, int(MidiPipeline::ChainLoop));
     QCOMPARE(preset.zentrix.sync.status(), Status::OutOfStep);
     QCOMPARE(preset.onDevice().usedCount(), 1);
-}
-
-void PresetTransferTest::refusesDamagedPresets_data()
-{
-    QTest::addColumn<Damage>("damage");
-    QTest::addColumn<int>("error");
-
-    // The preset: Input (1) > Transpose (2), with a mapping in slot 7
-    const auto row = [](const char *name, int error, Damage damage) {
-        QTest::newRow(name) << damage << error;
-    };
-    row("none", 0, [](HeapPipes &) {});
-    row("ring of chains", -3, [](HeapPipes &store) { changePipe(store, 1, 2, 1); });
-    row("no such chain", -3, [](HeapPipes &store) { changePipe(store, 1, 2, 64); });
-    row("ring of pipes", -4, damageChain);
-    row("no such pipe", -4, [](HeapPipes &store) { changePipe(store, 2, 11, 64); });
-    row("ring of mappings", -6, [](HeapPipes &store) { linkMapping(store, 1); });
-    row("no such mapping", 0, [](HeapPipes &store) { linkMapping(store, 600); });
-    row("port list of another port", MidiPipeline::InputInvalid,
-        [](HeapPipes &store) { store.setPortHead(0, 2); });
-}
-
-void PresetTransferTest::refusesDamagedPresets()
-{
-    QFETCH(const Damage, damage);
-    QFETCH(const int, error);
-    OpenPreset preset;
-    preset.zentrix.device.with([](auto &memory) { memory.values[V::PipeCapacity] = 64; });
-    addRows(preset.document, {"Input > Transpose"});
-    preset.document.mapParameter(1, 7, {});
-    QVERIFY(preset.connect());
-    QVERIFY(preset.zentrix.sync.saveDevice(2, false));
-    preset.zentrix.device.with([damage](auto &memory) {
-        damage(memory.live().store);
-        damage(memory.stored(2).store);
-    });
-
-    for (const int slot : {2, activePreset}) {
-        int found = 1;
-        const bool isTaken = preset.zentrix.sync.download(found, slot) != nullptr;
-        QCOMPARE(found, error);
-        QCOMPARE(isTaken, error == 0);
-        const bool isInStep = slot == 2 || isTaken;
-        QCOMPARE(preset.zentrix.sync.status(), isInStep ? Status::InStep : Status::OutOfStep);
-        preset.zentrix.device.with([](auto &memory) {
-            QCOMPARE(memory.values[V::BatchState], 0u);
-            QCOMPARE(memory.values[V::PresetContext], 255u);
-        });
-    }
-    QVERIFY(preset.zentrix.errors.empty());
-}
-
-void PresetTransferTest::endsWithoutDevice_data()
-{
-    QTest::addColumn<bool>("isUpload");
-    QTest::addColumn<Opcode>("opcode");
-    QTest::addColumn<int>("error");
-
-    const auto row = [](bool isUpload, Opcode opcode, int error) {
-        QTest::addRow("%s, %s", isUpload ? "upload" : "download", opcodeName(opcode))
-            << isUpload << opcode << error;
-    };
-    row(true, Opcode::WriteValue, -7);
-    row(true, Opcode::WritePipe, -7);
-    row(true, Opcode::WritePortHead, -7);
-    row(true, Opcode::WriteMappingHead, -7);
-    row(true, Opcode::WriteMapping, -7);
-    row(true, Opcode::ReadValue, -8);
-    row(false, Opcode::WriteValue, 0);
-    row(false, Opcode::ReadPortHead, -2);
-    row(false, Opcode::ReadPipe, -3);
-    row(false, Opcode::ReadMappingHead, -5);
-    row(false, Opcode::ReadMapping, -6);
-    row(false, Opcode::ReadBlock, 0);
-}
-
-void PresetTransferTest::endsWithoutDevice()
-{
-    QFETCH(const bool, isUpload);
-    QFETCH(const Opcode, opcode);
-    OpenPreset preset;
-    addRows(preset.document, {"Input > Transpose"});
-    preset.document.mapParameter(1, 7, {});
-    QVERIFY(preset.connect());
-
-    preset.zentrix.device.fail(opcode, Fault::Unplugged);
-    int error = 1;
-    if (isUpload)
-        QVERIFY(!preset.zentrix.sync.upload(preset.document.getPipes(),
-                                            preset.document.getMappings(), error));
-    else
-        QVERIFY(!preset.zentrix.sync.download(error, activePreset));
-    QTEST(error, "error");
-    QCOMPARE(preset.zentrix.sync.status(), Status::Disconnected);
-    QCOMPARE(preset.zentrix.errors, {-1});
 }
 
 void PresetTransferTest::canBeCancelled()
