@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <span>
 
@@ -95,7 +96,11 @@ struct midi_event_t {
         return packet(bytes[0], status(), data1(), data);
     }
 
-    friend constexpr bool operator==(const midi_event_t &, const midi_event_t &) = default;
+    friend constexpr bool operator==(const midi_event_t &a, const midi_event_t &b)
+    {
+        // Quicker than the bytes one by one.
+        return std::bit_cast<std::uint32_t>(a.bytes) == std::bit_cast<std::uint32_t>(b.bytes);
+    }
 
 private:
     static constexpr midi_event_t packet(int cableAndCode, int status, int data1, int data2)
