@@ -112,7 +112,8 @@ public:
         } else if (type == filter_type::stop) {
             endEchoes(context);
         }
-        releaseKeys(context, midi_packet_is_all_notes_off(event));
+        if (const ChannelSet silenced = midi_packet_is_all_notes_off(event))
+            releaseKeys(context, silenced);
         context.send(event);
     }
 

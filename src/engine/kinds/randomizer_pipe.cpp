@@ -78,7 +78,8 @@ public:
         if (event.codeIndex() == code_index::pitchBend)
             return bend(context, event);
         context.send(event);
-        endNotes(context, midi_packet_is_all_notes_off(event));
+        if (const ChannelSet silenced = midi_packet_is_all_notes_off(event))
+            endNotes(context, silenced);
     }
 
 private:

@@ -125,11 +125,13 @@ public:
         }
     }
 
+    int octaveIn() const { return m_octaveIn; }
     int octaveOut() const { return m_octaveOut; }
+    int placeOf(int note) const { return m_transposes ? note : note - m_base; } // in the table
 
     int operator()(int note) const // -1: none
     {
-        const int place = m_transposes ? note : note - m_base;
+        const int place = placeOf(note);
         if (place < 0 || m_entries[place % m_octaveIn] == noEntry)
             return -1;
         const int moved = place / m_octaveIn * m_octaveOut + m_entries[place % m_octaveIn] + m_base;
@@ -227,14 +229,22 @@ private:
             lastVelocity = event.data2();
         const NoteTable table(*context.pipe);
         const int note = table(event.data1());
-        const auto playsToo = [&](HeldNotes::Note key) {
-            return key.channel == event.channel() && key.number != event.data1() &&
-                   table(key.number) == note;
-        };
-        if (note < 0 ||
-            (event.codeIndex() != code_index::polyPressure && std::ranges::any_of(keys, playsToo)))
-            return;
-        context.send(event.withData1(note));
+        const bool isPressure = event.codeIndex() == code_index::polyPressure;
+        if (note >= 0 && (isPressure || !isPlayedByOther(keys, table, event)))
+            context.send(event.withData1(note));
+    }
+
+    // Only keys of one octave play the same note.
+    static bool isPlayedByOther(const HeldNotes &keys, const NoteTable &table,
+                                const midi_event_t &event)
+    {
+        const int pressed = event.data1(), note = table(pressed);
+        const int first = pressed - table.placeOf(pressed) % table.octaveIn();
+        for (int key = first; key < std::min(first + table.octaveIn(), 128); ++key) {
+            if (key != pressed && keys.isHeld(key, event.channel()) && table(key) == note)
+                return true;
+        }
+        return false;
     }
 
     static void moveHeldNotes(const PipeContext &context, const pipe_t &before)
