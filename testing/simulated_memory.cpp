@@ -151,11 +151,12 @@ void SimulatedMemory::advance()
 // The editor is told of the pipes that change in here, not of those that it changes itself.
 void SimulatedMemory::perform(const std::function<void(MidiPipeline &)> &action)
 {
-    live().store.takeDirty();
-    m_player.pipeline().validate();
+    if (!std::exchange(m_isChecked, true))
+        m_player.pipeline().validate();
+    m_live->store.takeDirty();
     m_player.advance(now());
     action(m_player.pipeline());
-    changedPipes |= live().store.takeDirty();
+    changedPipes |= m_live->store.takeDirty();
 }
 
 quint32 SimulatedMemory::now() const

@@ -37,7 +37,11 @@ public:
 
     std::optional<BoxComMessage> answer(const BoxComMessage &request) override;
 
-    SimulatedPreset &live() { return *m_live; }
+    SimulatedPreset &live()
+    {
+        m_isChecked = false; // whoever asks may change it
+        return *m_live;
+    }
     SimulatedPreset &stored(int slot) { return *m_stored[slot]; }
     // What people do at the device. Events come in at the port of their cable.
     void load(int slot);
@@ -103,6 +107,7 @@ private:
     bool isStored(int slot) const { return m_stored[slot]->store.usedCount() > 1; }
 
     std::unique_ptr<SimulatedPreset> m_live = std::make_unique<SimulatedPreset>();
+    bool m_isChecked = false;
     std::array<std::unique_ptr<SimulatedPreset>, 8> m_stored;
     SimulatedPlayer m_player{m_live->store, probeStream};
     std::optional<Names> m_names;
