@@ -1,5 +1,7 @@
+#include "device/device_data_file.h"
 #include "engine/kinds/io_pipes.h"
 #include "model/dummy_sync.h"
+#include "model/files/preset_stream.h"
 #include "testing/linked_device.h"
 #include "testing/preset_difference.h"
 #include "testing/random_edits.h"
@@ -22,7 +24,12 @@ std::shared_ptr<HeapPipes> anyPreset(int seed)
     RandomEdits edits(document, seed);
     for (int i = 0; i < 60; ++i)
         edits.makeOne();
-    return std::make_shared<HeapPipes>(document.content().store);
+    // Files give pipes new numbers: now they have those.
+    QBuffer file;
+    file.open(QIODevice::ReadWrite);
+    writePreset(file, document.content());
+    file.seek(0);
+    return std::make_shared<HeapPipes>(readPreset(file)->store);
 }
 
 QString nameOf(int number) { return QString("Größe %1").arg(number); }
@@ -62,7 +69,22 @@ ZentrixDump anyDump()
     dump.settings.usbProductId = 0x5678;
     dump.deviceName = "Bühne links";
     dump.devicePortNames = portNames(100);
+    dump.formatVersion = presetFormat;
     return dump;
+}
+
+QByteArray fileOf(const ZentrixDump &dump)
+{
+    QBuffer file;
+    file.open(QIODevice::WriteOnly);
+    return writeDeviceData(file, dump) ? file.data() : QByteArray();
+}
+
+ZentrixDump readFile(QByteArray bytes)
+{
+    QBuffer file(&bytes);
+    file.open(QIODevice::ReadOnly);
+    return readDeviceData(file);
 }
 
 struct Restored {
@@ -81,7 +103,9 @@ class DeviceDumpTest : public QObject
     Q_OBJECT
 
 private slots:
+    void movesWholeDevice_data();
     void movesWholeDevice();
+    void refusesDamagedFiles();
     void restoresLastStoredPresetLast_data();
     void restoresLastStoredPresetLast();
     void emptiesSlotsThatTheDumpLacks();
@@ -92,12 +116,20 @@ private slots:
     void knowsOldFirmware();
 };
 
+void DeviceDumpTest::movesWholeDevice_data()
+{
+    QTest::addColumn<bool>("isFromFile");
+    QTest::newRow("at once") << false;
+    QTest::newRow("from a file") << true;
+}
+
 void DeviceDumpTest::movesWholeDevice()
 {
+    QFETCH(bool, isFromFile);
     const ZentrixDump dump = anyDump();
     LinkedDevice zentrix;
     QVERIFY(zentrix.connect());
-    QCOMPARE(Restored(zentrix, dump).mask, 0);
+    QCOMPARE(Restored(zentrix, isFromFile ? readFile(fileOf(dump)) : dump).mask, 0);
     QCOMPARE(zentrix.sync.status(), Status::OutOfStep);
     QCOMPARE(zentrix.device.with([](auto &memory) { return memory.settingsStored; }), 1);
 
@@ -125,6 +157,19 @@ void DeviceDumpTest::movesWholeDevice()
     QCOMPARE(read.deviceName, dump.deviceName);
     QVERIFY(read.devicePortNames == dump.devicePortNames);
     QCOMPARE(read.formatVersion, quint16(278));
+}
+
+void DeviceDumpTest::refusesDamagedFiles()
+{
+    const QByteArray file = fileOf(anyDump());
+    QVERIFY(readFile(file).valid);
+    QVERIFY(!readFile(file.chopped(1)).valid);
+    QVERIFY(!readFile(file + '\0').valid);
+    for (int place = 0; place < file.size(); place += 97) {
+        QByteArray damaged = file;
+        damaged[place] = static_cast<char>(damaged[place] ^ 0x10);
+        QVERIFY(!readFile(damaged).valid);
+    }
 }
 
 void DeviceDumpTest::restoresLastStoredPresetLast_data()
