@@ -9,8 +9,21 @@
 
 namespace {
 
-constexpr char presetFilter[] = QT_TRANSLATE_NOOP("QObject", "Zentrix Presets (*.zxp *.json)");
-const QStringList presetEndings{".zxp", ".json"};
+struct FileKind {
+    const char *filter;
+    QStringList endings; // the first is added to names without one
+
+    bool isNameOf(const QString &file) const
+    {
+        return std::any_of(endings.begin(), endings.end(), [&file](const QString &ending) {
+            return file.endsWith(ending, Qt::CaseInsensitive);
+        });
+    }
+};
+const FileKind presets{
+    QT_TRANSLATE_NOOP("QObject", "Zentrix Presets (*.zxp *.json)"), {".zxp", ".json"}
+};
+const FileKind deviceData{QT_TRANSLATE_NOOP("QObject", "Zentrix Device Data (*.zxd)"), {".zxd"}};
 
 const Setting<QString> lastFolder{"default_directory"};
 
@@ -42,33 +55,39 @@ bool mayReplace(QWidget *parent, const QString &file)
                                  QMessageBox::No) == QMessageBox::Yes;
 }
 
-} // namespace
-
-bool isPresetName(const QString &file)
-{
-    return std::any_of(presetEndings.begin(), presetEndings.end(), [&file](const QString &ending) {
-        return file.endsWith(ending, Qt::CaseInsensitive);
-    });
-}
-
-QString askPresetToOpen(QWidget *parent)
+QString askToOpen(const FileKind &kind, QWidget *parent)
 {
     return remembered(QFileDialog::getOpenFileName(parent, QObject::tr("Open"), startFolder(),
-                                                   QObject::tr(presetFilter)));
+                                                   QObject::tr(kind.filter)));
 }
 
-QString askPresetToSave(QWidget *parent, const QString &proposal)
+QString askToSave(const FileKind &kind, const QString &proposal, QWidget *parent)
 {
     const QString start = QDir(startFolder()).filePath(proposal);
     QString file = QFileDialog::getSaveFileName(parent, QObject::tr("Save As"), start,
-                                                QObject::tr(presetFilter));
+                                                QObject::tr(kind.filter));
     if (file.isEmpty())
         return {};
     // The dialog has asked about the name as it was typed.
-    if (!isPresetName(file)) {
-        file += presetEndings.first();
+    if (!kind.isNameOf(file)) {
+        file += kind.endings.first();
         if (!mayReplace(parent, file))
             return {};
     }
     return remembered(file);
 }
+
+} // namespace
+
+bool isPresetName(const QString &file) { return presets.isNameOf(file); }
+
+QString askPresetToOpen(QWidget *parent) { return askToOpen(presets, parent); }
+
+QString askPresetToSave(QWidget *parent, const QString &proposal)
+{
+    return askToSave(presets, proposal, parent);
+}
+
+QString askDeviceDataToOpen(QWidget *parent) { return askToOpen(deviceData, parent); }
+
+QString askDeviceDataToSave(QWidget *parent) { return askToSave(deviceData, {}, parent); }

@@ -5,6 +5,8 @@
 class QWidget;
 
 bool isPresetName(const QString &file); // by its ending
-// Ask for a preset file, beginning in the folder of the last one. Empty when the user cancels.
+// These ask for a file, beginning in the folder of the last one. Empty when the user cancels.
 QString askPresetToOpen(QWidget *parent);
 QString askPresetToSave(QWidget *parent, const QString &proposal);
+QString askDeviceDataToOpen(QWidget *parent);
+QString askDeviceDataToSave(QWidget *parent);

@@ -7,6 +7,7 @@
 #include "views/dialogs/port_name_commands.h"
 #include "views/grid/pipeline_view.h"
 #include "views/grid/pipes_list.h"
+#include "views/monitor/event_monitor.h"
 #include "views/properties/properties_pane.h"
 
 #include <QLabel>
@@ -18,7 +19,8 @@
 MainWindow::MainWindow()
     : m_palette(new PipesList(this)), m_grid(new PipelineView(this)),
       m_properties(new PropertiesPane(m_names, this)),
-      m_description(new DescriptionPane(m_document, this)), m_help(new QTextBrowser(this)),
+      m_description(new DescriptionPane(m_document, this)),
+      m_monitor(new EventMonitor(m_properties->model(), this)), m_help(new QTextBrowser(this)),
       m_deviceStatus(new QLabel(this)), m_propertiesStates(*m_properties, m_deviceInfo)
 {
     setEditorWnd(this);
@@ -27,12 +29,15 @@ MainWindow::MainWindow()
 
     m_grid->setObjectName("pipelineView");
     m_palette->setObjectName("pipesList");
+    m_monitor->setObjectName("eventMonitor");
     m_help->setObjectName("helpBrowser");
     m_help->setOpenExternalLinks(true);
     setCentralWidget(m_grid);
     addPane(Qt::LeftDockWidgetArea, "pipesWidget", tr("Pipes"), m_palette);
     addPane(Qt::RightDockWidgetArea, "propertiesWidget", tr("Properties"), m_properties);
-    addPane(Qt::RightDockWidgetArea, "helpWidget", tr("Help"), m_help);
+    QDockWidget *const monitor =
+        addPane(Qt::RightDockWidgetArea, "eventMonitorWidget", tr("MIDI Monitor"), m_monitor);
+    tabifyDockWidget(monitor, addPane(Qt::RightDockWidgetArea, "helpWidget", tr("Help"), m_help));
     addPane(Qt::BottomDockWidgetArea, "descriptionWidget", tr("Description"), m_description);
     setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
@@ -44,6 +49,7 @@ MainWindow::MainWindow()
     createToolBar();
     connectParts();
     connectDeviceParts();
+    connectMonitor();
     serveProperties(*m_properties);
     m_grid->setDocument(&m_document, &m_questions);
     restoreSettings();
@@ -86,13 +92,17 @@ void MainWindow::connectParts()
         connect(screen, &QScreen::logicalDotsPerInchChanged, this, &MainWindow::onDpiChanged);
     connect(m_palette, &PipesList::pipeChosen, m_grid, &PipelineView::addPipe);
     connect(m_grid, &PipelineView::removableChanged, this, &MainWindow::updateActions);
-    connect(m_grid, &PipelineView::selectedPipeChanged, this, [this](const QModelIndex &cell) {
-        m_propertiesStates.showPipe(m_document.getPipeIdAt(cell), m_document);
-    });
+    connect(m_grid, &PipelineView::selectedPipeChanged, this, &MainWindow::showSelectedPipe);
     connect(&m_document, &PipelineModel::latestMapping, this,
             [this](int slot, const ParamMapping &mapping) {
                 m_latestMapping = {mapping, 0, static_cast<std::uint8_t>(slot)};
             });
+}
+
+void MainWindow::showSelectedPipe()
+{
+    m_propertiesStates.showPipe(m_document.getPipeIdAt(m_grid->currentSourceIndex()), m_document);
+    probeSelectedPipe();
 }
 
 void MainWindow::showEvent(QShowEvent *event)
@@ -110,7 +120,9 @@ void MainWindow::serveProperties(PropertiesPane &properties)
     });
     connect(&model, &PipeModel::mappingStarted, this,
             [this, &properties, &model](pipe_id_t, const QModelIndex &, property::MappingOp op) {
-                if (op != property::AddMapping && op != property::EditMapping)
+                if (op == property::LearnMapping)
+                    return learnMapping(model);
+                if (op == property::RemoveMapping)
                     return;
                 showHelp(HelpTopic::Mapping);
                 runMappingDialog(model, op, m_latestMapping, &properties);

@@ -17,6 +17,8 @@
 #include <functional>
 
 class DescriptionPane;
+class EventMonitor;
+class PipeModel;
 class PipelineView;
 class PipesList;
 class PresetFile;
@@ -65,6 +67,8 @@ public slots:
     bool deviceStore(int slot);
     void uploadDocument();   // over the preset that the device plays
     void takeDevicePreset(); // which becomes the open one
+    void exportDeviceData(); // the rest: main_window_device_data.cpp
+    void importDeviceData();
 
     // Settings: main_window_settings.cpp. They are kept at once.
     void setZoom(int percent);
@@ -91,6 +95,7 @@ private:
                          QWidget *content);
     QDockWidget *pane(const char *name) const { return findChild<QDockWidget *>(name); }
     void connectParts();
+    void showSelectedPipe();
     void renamePorts(PipelineModel &document, int port, QWidget &parent); // begins with this port
     void importPortNames(PortNameSet set);
     void openHelp();
@@ -123,6 +128,9 @@ private:
     void configureDevice();
     void renameDevicePorts();
     void manageTunings();
+    void learnMapping(PipeModel &properties);
+    void connectMonitor(); // main_window_monitor.cpp
+    void probeSelectedPipe();
     void showError(const QString &text);
     void showDeviceError(const QString &text);
 
@@ -152,6 +160,7 @@ private:
     PipelineView *m_grid;
     PropertiesPane *m_properties;
     DescriptionPane *m_description;
+    EventMonitor *m_monitor;
     QTextBrowser *m_help;
     QLabel *m_deviceStatus;
     PropertiesStates m_propertiesStates;

@@ -109,6 +109,11 @@ void MainWindow::createDeviceMenu()
          [this] { importPortNames(DeviceNames); }, isInStep},
         {"actionManageMicrotunings", tr("Manage &Microtunings..."), "",
          [this] { manageTunings(); }, isConnected},
+        {},
+        {"actionExportDeviceData", tr("E&xport Device Data..."), "",
+         [this] { exportDeviceData(); }, isConnected},
+        {"actionImportDeviceData", tr("&Import Device Data..."), "",
+         [this] { importDeviceData(); }, isConnected},
     });
 }
 // clang-format on
@@ -133,6 +138,7 @@ void MainWindow::addSlots(QMenu &menu, const std::function<void(int)> &run,
 void MainWindow::onSyncStatusChanged()
 {
     m_deviceStatus->setText(statusText(m_sync));
+    m_deviceStatus->repaint(); // The window may stand still while the two come into step.
     updateActions();
 }
 
@@ -267,6 +273,7 @@ void MainWindow::uploadDocument()
                                m_document.getPortName(PresetNames, direction, port));
     }
     m_sync.setAnnotations(m_document.getAnnotations());
+    showSelectedPipe(); // with what the device tells of it now
 }
 
 // The pipes come last: with them, device and editor are in step.
@@ -286,7 +293,7 @@ void MainWindow::takeDevicePreset()
 
     PresetContent preset(*pipes);
     preset.description = description;
-    preset.portNames = {names, m_sync.getDevicePortNames()};
+    preset.portNames[PresetNames] = names;
     preset.comments = m_sync.annotations();
     installDocument(preset, QDateTime::currentDateTime().toString("'Zentrix' yyyy.MM.dd hh.mm.ss"));
     m_isFromDevice = true;

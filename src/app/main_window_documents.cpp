@@ -49,6 +49,10 @@ bool MainWindow::openPreset(const QString &path)
     showReport(file);
     if (!preset)
         return false;
+    if (m_sync.isConnected() && preset->store.usedCount() > m_sync.device().pipeCapacity) {
+        showError(tr("Preset couldn't be loaded!"));
+        return false;
+    }
     installDocument(*preset, path);
     uploadDocument();
     return true;

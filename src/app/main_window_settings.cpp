@@ -6,6 +6,7 @@
 #include "model/pipes/value_texts.h"
 #include "views/grid/pipeline_view.h"
 #include "views/grid/pipes_list.h"
+#include "views/monitor/event_monitor.h"
 #include "views/properties/properties_pane.h"
 
 #include <QActionGroup>
@@ -40,6 +41,7 @@ void MainWindow::restoreSettings()
     }
     if (const int width = nameWidth.value())
         m_properties->view().header()->resizeSection(property::NameColumn, width);
+    m_monitor->loadSettings();
     setZoom(zoom.value());
     setNoteValueDisplay(noteStyle.value());
     setTooltipsShown(tooltips.value());
@@ -52,6 +54,7 @@ void MainWindow::saveSettings() const
 {
     windowGeometry.set(saveGeometry());
     paneLayout.set(saveState());
+    m_monitor->saveSettings();
     nameWidth.set(m_properties->view().header()->sectionSize(property::NameColumn));
 }
 
@@ -69,6 +72,7 @@ void MainWindow::setNoteValueDisplay(int style)
     noteStyle.set(style);
     check(*m_noteChoices, style);
     m_properties->model().refreshTexts();
+    m_monitor->refreshData();
     m_grid->viewport()->update();
 }
 
@@ -82,6 +86,7 @@ void MainWindow::setTooltipsShown(bool shown)
 void MainWindow::onDpiChanged()
 {
     m_grid->onDpiChanged();
+    m_monitor->onDpiChanged();
     m_palette->onDpiChanged();
     m_palette->setMinimumWidth(m_palette->sizeHintForColumn(0) + 2 * m_palette->frameWidth() +
                                style()->pixelMetric(QStyle::PM_ScrollBarExtent));

@@ -1,19 +1,23 @@
 #include "app/main_window.h"
+#include "engine/pipe_kind.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/edit_values.h"
 #include "testing/modal_dialog.h"
 #include "testing/preset_difference.h"
 #include "testing/preset_rows.h"
 #include "testing/simulated_device.h"
+#include "views/grid/pipeline_view.h"
+#include "views/properties/property_roles.h"
 
 #include <QDialogButtonBox>
 #include <QLabel>
-#include <QLineEdit>
-#include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTreeView>
 
 using Fault = SimulatedDevice::Fault;
+using Button = QDialogButtonBox::StandardButton;
+Q_DECLARE_METATYPE(Button)
 Q_DECLARE_METATYPE(Opcode)
 
 namespace {
@@ -63,7 +67,16 @@ struct Studio {
     MainWindow window;
 };
 
+using Command = std::function<void(Studio &)>;
+
+void answer(QWidget &dialog, Button button)
+{
+    dialog.findChild<QDialogButtonBox *>()->button(button)->click();
+}
+
 } // namespace
+
+Q_DECLARE_METATYPE(Command)
 
 class DeviceInWindowTest : public QObject
 {
@@ -73,6 +86,12 @@ private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void opensThePresetOfTheOnlyDevice();
     void storesAndLoads();
+    void followsTheKnobsOfTheDevice();
+    void followsThePresetSwitchOfTheDevice_data();
+    void followsThePresetSwitchOfTheDevice();
+    void tellsOnceThatTheLinkIsLost_data();
+    void tellsOnceThatTheLinkIsLost();
+    void exportsAndImportsTheWholeDevice();
 };
 
 void DeviceInWindowTest::opensThePresetOfTheOnlyDevice()
@@ -112,6 +131,113 @@ void DeviceInWindowTest::storesAndLoads()
     QCOMPARE(studio.pipelineCount(), 3);
     QCOMPARE(studio.window.document().getDescription(), QString("Three"));
     QCOMPARE(studio.difference(), QString());
+}
+
+void DeviceInWindowTest::followsTheKnobsOfTheDevice()
+{
+    constexpr ParamIndex semitones = 1;
+    Studio studio;
+    studio.window.deviceConnect();
+    const PipelineModel &document = studio.window.document();
+    const QModelIndex transpose = document.index(0, 1);
+    studio.window.findChild<PipelineView *>()->setCurrentIndex(transpose);
+    studio.device.with([&](SimulatedMemory &memory) {
+        memory.turnKnob(document.getPipeIdAt(transpose), semitones, 7);
+    });
+    QTRY_COMPARE(pipe_get_param(document.getPipeById(document.getPipeIdAt(transpose)), semitones),
+                 7u);
+    QCOMPARE(studio.difference(), QString());
+    const QAbstractItemModel &properties =
+        *studio.window.findChild<QTreeView *>("propertiesView")->model();
+    QTRY_COMPARE(properties.index(1, property::ValueColumn).data().toString(), QString("+7"));
+}
+
+void DeviceInWindowTest::followsThePresetSwitchOfTheDevice_data()
+{
+    QTest::addColumn<Button>("button"); // to the question about unsaved work
+    QTest::addColumn<int>("pipelines");
+    QTest::addColumn<QString>("status");
+    const QString inStep = "Zentrix is in sync, active preset 1.";
+    QTest::newRow("nothing unsaved") << QDialogButtonBox::NoButton << 1 << inStep;
+    QTest::newRow("discarded") << QDialogButtonBox::Discard << 1 << inStep;
+    QTest::newRow("kept") << QDialogButtonBox::Cancel << 3 << "Not connected.";
+}
+
+void DeviceInWindowTest::followsThePresetSwitchOfTheDevice()
+{
+    QFETCH(Button, button);
+    QFETCH(int, pipelines);
+    QFETCH(QString, status);
+    Studio studio;
+    studio.window.deviceConnect();
+    if (button != QDialogButtonBox::NoButton) {
+        studio.addPipeline();
+        answerDialog([button](QWidget &dialog) { answer(dialog, button); });
+    }
+    studio.device.with([](SimulatedMemory &memory) { memory.load(0); });
+    const HeapPipes played = studio.playedPreset();
+    QTRY_COMPARE(studio.status(), status);
+    QCOMPARE(studio.pipelineCount(), pipelines);
+    QCOMPARE(::difference(studio.playedPreset(), played), QString());
+}
+
+void DeviceInWindowTest::tellsOnceThatTheLinkIsLost_data()
+{
+    QTest::addColumn<Opcode>("request"); // during which the cable is pulled
+    QTest::addColumn<Command>("command");
+    const auto row = [](const char *name, Opcode request, const Command &command) {
+        QTest::newRow(name) << request << command;
+    };
+    row("edit", Opcode::WritePipe, [](Studio &studio) { studio.addPipeline(); });
+    row("store", Opcode::MemoryCommand, [](Studio &studio) { studio.window.deviceStore(3); });
+    row("store names", Opcode::WriteBlock, [](Studio &studio) { studio.window.deviceStore(3); });
+    row("load", Opcode::MemoryCommand, [](Studio &studio) { studio.window.deviceLoad(0); });
+    row("take over", Opcode::ReadMappingHead, [](Studio &studio) { studio.window.deviceLoad(0); });
+    row("send", Opcode::WritePipe, [](Studio &studio) { studio.window.uploadDocument(); });
+    row("nothing", Opcode::ReadBytes, [](Studio &) {});
+}
+
+void DeviceInWindowTest::tellsOnceThatTheLinkIsLost()
+{
+    QFETCH(Opcode, request);
+    QFETCH(Command, command);
+    Studio studio;
+    studio.window.deviceConnect();
+    const int pipelines = studio.pipelineCount();
+    studio.device.fail(request, Fault::Unplugged);
+    const QStringList messages = chooseFile({}, [&] {
+        command(studio);
+        QTRY_COMPARE(studio.status(), QString("Not connected."));
+        QTest::qWait(100);
+    });
+    QCOMPARE(messages, QStringList("The connection to Zentrix was lost! Error: -1"));
+    QVERIFY(studio.pipelineCount() >= pipelines);
+
+    studio.device.plug();
+    if (studio.window.isWindowModified())
+        answerDialog([](QWidget &dialog) { answer(dialog, QDialogButtonBox::Discard); });
+    studio.window.deviceConnect();
+    QCOMPARE(studio.difference(), QString());
+}
+
+void DeviceInWindowTest::exportsAndImportsTheWholeDevice()
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("all.zxd");
+    Studio studio;
+    studio.window.deviceConnect();
+    QCOMPARE(chooseFile(path, [&] { studio.window.exportDeviceData(); }), QStringList());
+    QVERIFY(QFile::exists(path));
+
+    studio.device.with([](SimulatedMemory &memory) {
+        for (const int slot : {0, 1})
+            memory.stored(slot).store.MidiPipes::clear();
+    });
+    QCOMPARE(chooseFile(path, [&] { studio.window.importDeviceData(); }), QStringList());
+    QCOMPARE(studio.status(), QString("Zentrix is in sync, active preset 2."));
+    QCOMPARE(studio.difference(), QString());
+    studio.window.deviceLoad(1);
+    QCOMPARE(studio.pipelineCount(), 2);
 }
 
 QTEST_MAIN(DeviceInWindowTest)

@@ -1,0 +1,60 @@
+#include "app/main_window.h"
+
+#include "engine/midi_event.h"
+#include "views/dialogs/progress_dialog.h"
+#include "views/grid/pipeline_view.h"
+#include "views/monitor/event_monitor.h"
+#include "views/properties/properties_pane.h"
+
+namespace {
+
+constexpr int monitorSlot = 0; // of the device's probes
+
+}
+
+void MainWindow::connectMonitor()
+{
+    // A pane that lies behind another one counts as visible, unlike its dock.
+    m_monitor->hide();
+    connect(pane("eventMonitorWidget"), &QDockWidget::visibilityChanged, this,
+            [this](bool visible) {
+                if (!isMinimized())
+                    m_monitor->setVisible(visible);
+            });
+    connect(m_monitor, &EventMonitor::visibilityChanged, this, &MainWindow::probeSelectedPipe);
+    connect(m_monitor, &EventMonitor::focusGained, this,
+            [this] { showHelp(HelpTopic::MidiMonitor); });
+    connect(
+        &m_sync, &ZentrixSync::probedEventsWithMetadata, m_monitor,
+        [this](const ProbeBatchMetadata &batch, const std::vector<ProbeDecoder::event_t> &events) {
+            if (batch.slot == monitorSlot)
+                m_monitor->addEvents(events);
+        });
+}
+
+// The monitor follows the selection while it is seen.
+void MainWindow::probeSelectedPipe()
+{
+    const pipe_id_t pipe =
+        m_monitor->isVisible() ? m_document.getPipeIdAt(m_grid->currentSourceIndex()) : 0;
+    if (!isInStep() || pipe == m_sync.probeSlot(monitorSlot).probedPipeId)
+        return;
+    m_monitor->clear();
+    m_monitor->clearTimeOrigin();
+    if (m_sync.setProbedPipeId(monitorSlot, pipe) && pipe != 0)
+        m_monitor->setTimeOrigin(m_sync.probeSlot(monitorSlot).startSequence);
+}
+
+void MainWindow::learnMapping(PipeModel &properties)
+{
+    SizedProgressDialog dialog(
+        tr("Mapping... Send a Note or CC message to any Zentrix input port."), tr("Cancel"), 0, 0,
+        this);
+    connect(&dialog, &QProgressDialog::canceled, &m_sync, &ZentrixSync::cancel);
+    dialog.setModal(true);
+    dialog.show();
+    if (const std::optional<midi_event_t> event = m_sync.sniffMidiEvent())
+        properties.applyLearnedMapping(learnedMapping(*event));
+    else
+        properties.stopMapping();
+}
