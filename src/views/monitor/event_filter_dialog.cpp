@@ -1,5 +1,6 @@
 #include "views/monitor/event_filter_dialog.h"
 
+#include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QGridLayout>
 #include <QLabel>

@@ -6,6 +6,7 @@
 #include "views/monitor/event_filter_dialog.h"
 #include "views/monitor/event_monitor_item_delegate.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QDateTime>
 #include <QDir>
@@ -206,9 +207,11 @@ void EventMonitor::exportCsv()
         complain(tr("File %1 couldn't be opened for writing!"));
         return;
     }
+    QApplication::setOverrideCursor(Qt::WaitCursor); // Millions of events take seconds.
     QTextStream stream(&file);
     writeEventsCsv(stream, m_events);
     stream.flush();
+    QApplication::restoreOverrideCursor();
     if (stream.status() != QTextStream::Ok)
         complain(tr("File %1 couldn't be written!"));
 }

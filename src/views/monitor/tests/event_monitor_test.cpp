@@ -31,7 +31,6 @@ private slots:
     void initTestCase() { createSettings()->clear(); }
     void showsLines_data();
     void showsLines();
-    void readsMidi_data();
     void readsMidi();
     void namesParameters();
     void countsTimeFromTheOrigin();
@@ -167,65 +166,40 @@ void EventMonitorTest::showsLines()
     QTRY_COMPARE(shown.rows(), rows);
 }
 
-void EventMonitorTest::readsMidi_data()
-{
-    QTest::addColumn<QString>("decoded");
-    QTest::addColumn<QString>("bytes");
-
-    // The rows are the packets.
-    QTest::newRow("09 90 3c 64") << "Ch. 1 Note On C4 100"
-                                 << "90 3c 64";
-    QTest::newRow("09 99 3c 00") << "Ch. 10 Note On C4 0"
-                                 << "99 3c 00";
-    QTest::newRow("08 8f 3c 40") << "Ch. 16 Note Off C4 64"
-                                 << "8f 3c 40";
-    QTest::newRow("0a a0 3c 05") << "Ch. 1 Aftertouch C4 5"
-                                 << "a0 3c 05";
-    QTest::newRow("0b b0 07 7f") << "Ch. 1 CC 7 127"
-                                 << "b0 07 7f";
-    QTest::newRow("0c c0 05 00") << "Ch. 1 PgmChg 5"
-                                 << "c0 05";
-    QTest::newRow("0d d0 05 00") << "Ch. 1 Pressure 5"
-                                 << "d0 05";
-    QTest::newRow("0e e0 00 00") << "Ch. 1 Pitch Bend -8192"
-                                 << "e0 00 00";
-    QTest::newRow("0e e0 7f 7f") << "Ch. 1 Pitch Bend 8191"
-                                 << "e0 7f 7f";
-    QTest::newRow("02 f1 35 00") << "MTC 3 5"
-                                 << "f1 35";
-    QTest::newRow("02 f3 09 00") << "SongSel. 9"
-                                 << "f3 09";
-    QTest::newRow("02 f4 09 00") << "f4 09"
-                                 << "f4 09";
-    QTest::newRow("03 f2 22 01") << "SongPosPtr. 162 (11:1)"
-                                 << "f2 22 01";
-    QTest::newRow("05 f6 00 00") << "Tune Req."
-                                 << "f6";
-    QTest::newRow("05 f7 00 00") << "SysEx f7"
-                                 << "f7";
-    QTest::newRow("04 f0 43 10") << "SysEx f0 43 10"
-                                 << "f0 43 10";
-    QTest::newRow("06 43 f7 00") << "SysEx 43 f7"
-                                 << "43 f7";
-    QTest::newRow("0f f8 00 00") << "Clock"
-                                 << "f8";
-    QTest::newRow("0f ff 00 00") << "Reset"
-                                 << "ff";
-    QTest::newRow("0f f9 00 00") << "Unknown f9"
-                                 << "f9";
-    QTest::newRow("0f 05 00 00") << "Unknown 05"
-                                 << "05";
-    QTest::newRow("00 80 00 01") << "All notes off on all Ch."
-                                 << "All notes off on all Ch.";
-    QTest::newRow("00 8f 00 00") << "All notes off on Ch. 16"
-                                 << "All notes off on Ch. 16";
-}
-
 void EventMonitorTest::readsMidi()
 {
-    const midi_event_t event = event_text::parse(QTest::currentDataTag());
-    QTEST(midiEventText(event), "decoded");
-    QTEST(midiBytesText(event), "bytes");
+    constexpr struct {
+        const char *packet, *decoded, *bytes;
+    } events[] = {
+        {"09 90 3c 64", "Ch. 1 Note On C4 100",     "90 3c 64"                },
+        {"09 99 3c 00", "Ch. 10 Note On C4 0",      "99 3c 00"                },
+        {"08 8f 3c 40", "Ch. 16 Note Off C4 64",    "8f 3c 40"                },
+        {"0a a0 3c 05", "Ch. 1 Aftertouch C4 5",    "a0 3c 05"                },
+        {"0b b0 07 7f", "Ch. 1 CC 7 127",           "b0 07 7f"                },
+        {"0c c0 05 00", "Ch. 1 PgmChg 5",           "c0 05"                   },
+        {"0d d0 05 00", "Ch. 1 Pressure 5",         "d0 05"                   },
+        {"0e e0 00 00", "Ch. 1 Pitch Bend -8192",   "e0 00 00"                },
+        {"0e e0 7f 7f", "Ch. 1 Pitch Bend 8191",    "e0 7f 7f"                },
+        {"02 f1 35 00", "MTC 3 5",                  "f1 35"                   },
+        {"02 f3 09 00", "SongSel. 9",               "f3 09"                   },
+        {"02 f4 09 00", "f4 09",                    "f4 09"                   },
+        {"03 f2 22 01", "SongPosPtr. 162 (11:1)",   "f2 22 01"                },
+        {"05 f6 00 00", "Tune Req.",                "f6"                      },
+        {"05 f7 00 00", "SysEx f7",                 "f7"                      },
+        {"04 f0 43 10", "SysEx f0 43 10",           "f0 43 10"                },
+        {"06 43 f7 00", "SysEx 43 f7",              "43 f7"                   },
+        {"0f f8 00 00", "Clock",                    "f8"                      },
+        {"0f ff 00 00", "Reset",                    "ff"                      },
+        {"0f f9 00 00", "Unknown f9",               "f9"                      },
+        {"0f 05 00 00", "Unknown 05",               "05"                      },
+        {"00 80 00 01", "All notes off on all Ch.", "All notes off on all Ch."},
+        {"00 8f 00 00", "All notes off on Ch. 16",  "All notes off on Ch. 16" },
+    };
+    for (const auto &[packet, decoded, bytes] : events) {
+        const midi_event_t event = event_text::parse(packet);
+        QCOMPARE(midiEventText(event), QString(decoded));
+        QCOMPARE(midiBytesText(event), QString(bytes));
+    }
 }
 
 void EventMonitorTest::namesParameters()
@@ -263,19 +237,18 @@ void EventMonitorTest::hidesEvents_data()
     QTest::addColumn<QString>("box");
     QTest::addColumn<QString>("seconds"); // of the events that stay
 
-    const QString in = "&Incoming Filters...", out = "&Outgoing Filters...";
-    QTest::newRow("clocks that came in") << in << "cbClock"
-                                         << "01245";
-    QTest::newRow("clocks that went out") << out << "cbClock"
-                                          << "01234";
-    QTest::newRow("a group with its further events") << in << "cbCh1"
-                                                     << "345";
-    QTest::newRow("a further event") << out << "cbCh3"
-                                     << "02345";
-    QTest::newRow("notes on that mean off") << in << "cbNoteOff"
-                                            << "01345";
-    QTest::newRow("ends of system exclusive") << in << "cbSysEx"
-                                              << "01235";
+    constexpr struct {
+        const char *name, *side, *box, *seconds;
+    } rows[] = {
+        {"clocks that came in",             "&Incoming Filters...", "cbClock",   "01245"},
+        {"clocks that went out",            "&Outgoing Filters...", "cbClock",   "01234"},
+        {"a group with its further events", "&Incoming Filters...", "cbCh1",     "345"  },
+        {"a further event",                 "&Outgoing Filters...", "cbCh3",     "02345"},
+        {"notes on that mean off",          "&Incoming Filters...", "cbNoteOff", "01345"},
+        {"ends of system exclusive",        "&Incoming Filters...", "cbSysEx",   "01235"},
+    };
+    for (const auto &[name, side, box, seconds] : rows)
+        QTest::newRow(name) << QString(side) << QString(box) << QString(seconds);
 }
 
 void EventMonitorTest::hidesEvents()
