@@ -61,8 +61,10 @@ QStringList seen(const PipelineModel &document)
     return rows;
 }
 
-// Keeps the comments that the document tells it.
+// In step, and keeps the comments that the document tells it.
 struct Device final : DummySync {
+    bool isSynced() const override { return true; }
+    bool hasCapability(quint32) const override { return true; }
     bool setAnnotations(const Annotations &newComments) override
     {
         comments = newComments;
