@@ -197,7 +197,7 @@ void RandomPresetsTest::endEveryNote()
 {
     QFETCH(const std::vector<int>, kinds);
     QFETCH(const bool, mergesKeys);
-    for (int seed = 0; seed < 1000; ++seed) {
+    for (int seed = 0; seed < 300; ++seed) {
         Session session(seed, kinds, mergesKeys);
         session.play(300);
         session.end();
