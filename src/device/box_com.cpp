@@ -24,12 +24,13 @@ std::optional<BoxCom::Reply> BoxCom::await(quint8 sequence, int milliseconds)
 {
     const QDeadlineTimer deadline(milliseconds);
     while (sequence != 0) {
+        // When the time is up, what has come by then still counts.
         const QByteArray message = m_transport.receive(static_cast<int>(deadline.remainingTime()));
+        if (message.isEmpty())
+            break;
         const std::optional<Reply> reply = dispatch(message);
         if (reply && reply->sequence == sequence)
             return reply;
-        if (message.isEmpty() || deadline.hasExpired())
-            break;
     }
     return {};
 }

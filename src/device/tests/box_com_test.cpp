@@ -145,7 +145,7 @@ void BoxComTest::awaitsReply()
     QFETCH(const Lines, received);
     Script device(received);
     BoxCom link(device);
-    const auto reply = link.await(link.send(request::readValue(BoxComValue::FirmwareVersion)), 1);
+    const auto reply = link.await(link.send(request::readValue(BoxComValue::FirmwareVersion)), 0);
     QString result;
     if (reply) {
         const quint32 value = reply->isError() ? reply->errorCode()
