@@ -43,8 +43,9 @@ void ZentrixSelectDialog::layOut()
     ok->setEnabled(false);
     connect(m_list, &QListWidget::itemSelectionChanged, ok,
             [this, ok] { ok->setEnabled(!m_list->selectedItems().isEmpty()); });
-    connect(m_list, &QListWidget::itemDoubleClicked, this, &ZentrixSelectDialog::ok);
-    connect(buttons, &QDialogButtonBox::accepted, this, &ZentrixSelectDialog::ok);
+    connect(m_list, &QListWidget::itemDoubleClicked, this, &ZentrixSelectDialog::choose);
+    connect(buttons, &QDialogButtonBox::accepted, this,
+            [this] { choose(m_list->selectedItems().first()); });
     connect(buttons, &QDialogButtonBox::rejected, this, &ZentrixSelectDialog::reject);
 
     auto *const layout = new QVBoxLayout(this);
@@ -58,8 +59,7 @@ void ZentrixSelectDialog::refresh()
     m_finder.refresh(true);
     const int count = m_list->count();
     if (m_autoAcceptSingle && count == 1) {
-        m_selected = m_list->item(0)->text();
-        accept();
+        choose(m_list->item(0));
         return;
     }
     if (count > 0)
@@ -89,9 +89,9 @@ QListWidgetItem *ZentrixSelectDialog::rowOf(const ZentrixFinder::Zentrix &device
     return m_list->findItems(device.label, Qt::MatchExactly).value(0);
 }
 
-void ZentrixSelectDialog::ok()
+void ZentrixSelectDialog::choose(const QListWidgetItem *row)
 {
-    m_selected = m_list->selectedItems().first()->text();
+    m_selected = row->text();
     accept();
 }
 

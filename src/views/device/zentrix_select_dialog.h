@@ -28,7 +28,7 @@ private:
     void devicesChanged(const std::vector<ZentrixFinder::Zentrix> &added,
                         const std::vector<ZentrixFinder::Zentrix> &removed) override;
     QListWidgetItem *rowOf(const ZentrixFinder::Zentrix &device) const; // null: never found yet
-    void ok();
+    void choose(const QListWidgetItem *row);
 
     ZentrixFinder m_finder;
     QTimer m_nextSearch;

@@ -83,7 +83,9 @@ void ZentrixSelectDialogTest::offersSeveralDevices()
 
     const QPoint place = list.visualItemRect(row(secondLabel)).center();
     QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, place);
-    QTest::mouseDClick(list.viewport(), Qt::LeftButton, {}, place);
+    // With Ctrl, the first click takes the selection away.
+    QTest::mouseClick(list.viewport(), Qt::LeftButton, Qt::ControlModifier, place);
+    QTest::mouseDClick(list.viewport(), Qt::LeftButton, Qt::ControlModifier, place);
     QCOMPARE(dialog.result(), int(QDialog::Accepted));
     const std::optional<ZentrixFinder::Zentrix> chosen = dialog.getSelectedDevice();
     QVERIFY(chosen);
