@@ -43,6 +43,7 @@ void MicrotuningsDialog::layOut()
     m_export->setObjectName("btnExport");
     auto *const close = new QPushButton(tr("&Close"));
     close->setObjectName("btnClose");
+    close->setDefault(true);
     connect(close, &QPushButton::pressed, this, &MicrotuningsDialog::accept);
 
     auto *const label = new QLabel(tr("&Slot:"));

@@ -49,7 +49,7 @@ TheButtonConfigDialog::TheButtonConfigDialog(const DeviceState &device, QWidget 
 {
     setObjectName("TheButton");
     setWindowTitle(tr("Settings"));
-    resize(QSize(450, 0) * dialogScale(this));
+    resize(QSize(490, 0) * dialogScale(this));
     auto *const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     connect(buttons, &QDialogButtonBox::accepted, this, &TheButtonConfigDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &TheButtonConfigDialog::reject);
@@ -170,7 +170,9 @@ void TheButtonConfigDialog::showSettings()
     QAbstractButton *const custom =
         m_modes->button(static_cast<int>(BoxComButtonMode::CustomMessage));
     QAbstractButton *const mode = m_modes->button(static_cast<int>(m_device.buttonMode));
-    (mode ? mode : custom)->setChecked(true);
+    QAbstractButton &checked = *(mode ? mode : custom);
+    checked.setChecked(true);
+    checked.setFocus(); // else the first one would have it
     enableMessage(mode == custom);
     connect(custom, &QAbstractButton::toggled, this, enableMessage);
 

@@ -82,10 +82,12 @@ UsbOverridesDialog::UsbOverridesDialog(quint16 vendorId, quint16 productId, QWid
     text->resize(size()); // its height depends on the width
     text->setText(explanation());
 
+    const int gap = fontMetrics().height() / 2;
     auto *const layout = new QVBoxLayout(this);
     layout->addLayout(fields);
-    layout->addSpacing(fontMetrics().height() / 2);
+    layout->addSpacing(gap);
     layout->addWidget(text);
+    layout->addSpacing(gap);
     layout->addStretch();
     layout->addWidget(buttons);
 }

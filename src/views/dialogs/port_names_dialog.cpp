@@ -63,7 +63,8 @@ void PortNamesDialog::layOut()
         {"labelVirtualOutput", tr("Virtual Output"), 6},
     };
     auto *const grid = new QGridLayout;
-    grid->setColumnMinimumWidth(4, 2 * fontMetrics().height());
+    if (m_set == PresetNames) // with virtual ports at the right
+        grid->setColumnMinimumWidth(4, 2 * fontMetrics().height());
     for (const Heading &heading : headings) {
         auto *const label = new QLabel(heading.text);
         label->setObjectName(heading.name);
