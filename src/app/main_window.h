@@ -149,7 +149,7 @@ private:
 
     QUndoStack m_undoStack;
     PipelineModel m_document{m_undoStack, m_sync};
-    const SyncedPipeNameProvider m_names{m_sync, m_document};
+    const SyncedPipeNameProvider m_names{m_document};
     DocumentQuestions m_questions{*this};
     QString m_fileName;                           // empty: not saved yet
     bool m_isFromDevice = false;                  // then the file has a name, but does not exist

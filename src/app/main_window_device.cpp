@@ -230,7 +230,7 @@ void MainWindow::configureDevice()
 void MainWindow::renameDevicePorts()
 {
     showHelp(HelpTopic::PortNaming);
-    editDefaultPortNames(m_sync, m_document, this);
+    editPortNames(m_document, this, 0, DeviceNames);
 }
 
 void MainWindow::manageTunings()

@@ -44,13 +44,6 @@ PipelineModel::PipelineModel(const PresetContent &preset, QUndoStack &undoStack,
     m_table.setAnnotations(preset.comments);
 }
 
-void PipelineModel::setSync(ISync &sync)
-{
-    m_sync = &sync;
-    if (sync.hasCapability(ISync::DevicePortNames))
-        m_portNames[DeviceNames] = sync.getDevicePortNames();
-}
-
 QModelIndex PipelineModel::index(int row, int column, const QModelIndex &parent) const
 {
     return hasIndex(row, column, parent) ? createIndex(row, column) : QModelIndex();
@@ -207,9 +200,17 @@ int PipelineModel::getAnnotationBytesFree() const
     return annotationsFreeBytes(m_table.getAnnotations(), m_table.getAnnotationCapacity());
 }
 
+PortNames PipelineModel::getPortNames(PortNameSet set) const
+{
+    return areOnDevice(set) ? m_sync->getDevicePortNames() : m_portNames[set];
+}
+
 QString PipelineModel::getPortName(PortNameSet set, PortDir direction, int port) const
 {
-    return port >= 0 && port < 16 ? m_portNames[set].of(direction, port) : QString();
+    if (port < 0 || port >= 16)
+        return {};
+    return areOnDevice(set) ? m_sync->devicePortName(direction, static_cast<port_t>(port))
+                            : m_portNames[set].of(direction, port);
 }
 
 void PipelineModel::beginUndoStep(const QModelIndex &index)

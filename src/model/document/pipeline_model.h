@@ -78,7 +78,7 @@ public:
     quint64 ownerToken() const; // marks what is dragged from this document
 
     // Surroundings
-    void setSync(ISync &sync); // whose default port names become those of the document
+    void setSync(ISync &sync) { m_sync = &sync; }
     ISync &getSync() const { return *m_sync; }
     bool isSynced() const { return m_sync->isSynced(); }
     void setPipeNameProvider(const IPipeNameProvider *names) { m_names = names; }
@@ -118,7 +118,7 @@ public:
     int getAnnotationBytesFree() const;
     const QString &getDescription() const { return m_description; }
     std::size_t getVersion() const { return m_version; }
-    const PortNames &getPortNames(PortNameSet set) const { return m_portNames[set]; }
+    PortNames getPortNames(PortNameSet set) const;
     QString getPortName(PortNameSet set, PortDir direction, int port) const;
 
     // Edits of pipes: pipeline_model_edits.cpp
@@ -230,6 +230,11 @@ signals:
     void addCommentRequested(const QModelIndex &index);
 
 private:
+    // A connected device has default port names of its own, whatever the preset's file says.
+    bool areOnDevice(PortNameSet set) const
+    {
+        return set == DeviceNames && m_sync->hasCapability(ISync::DevicePortNames);
+    }
     uint pipeState(pipe_id_t id) const;
     QVariant pipeData(Cell cell, int role) const;
     QVariant commentData(int row, int role) const;

@@ -153,7 +153,7 @@ void PipelineModel::insertStoredPreset(IModelDataProvider &provider, int row, in
     PresetContent preset(*pipes);
     preset.description = m_sync->presetName(slot);
     m_sync->downloadPresetPortNames(preset.portNames[PresetNames], slot);
-    preset.portNames[DeviceNames] = m_portNames[DeviceNames];
+    preset.portNames[DeviceNames] = getPortNames(DeviceNames);
     preset.comments = m_sync->downloadAnnotations(slot);
     insertContent(provider, tr("Preset %1").arg(slot + 1), row, preset);
 }

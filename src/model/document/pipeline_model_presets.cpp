@@ -74,8 +74,9 @@ InsertResult PipelineModel::insertPreset(const PipelineModel &source, const QMod
         ++row;
     }
     for (const PortNameSet set : {PresetNames, DeviceNames}) {
-        const PortNames names = mergedNames(m_portNames[set], source.m_portNames[set]);
-        if (names != m_portNames[set])
+        const PortNames present = getPortNames(set);
+        const PortNames names = mergedNames(present, source.getPortNames(set));
+        if (names != present)
             setPortNames(set, names, set == PresetNames);
     }
     m_undoStack.endMacro();
@@ -128,7 +129,7 @@ bool PipelineModel::replacePresetWithJson(QIODevice &json, const IPipeNameProvid
             *error = problem.text;
         return false;
     }
-    preset->portNames[DeviceNames] = m_portNames[DeviceNames];
+    preset->portNames[DeviceNames] = getPortNames(DeviceNames);
     if (isSamePreset(*preset, content()))
         return true;
     beginUndoStep();
@@ -175,7 +176,7 @@ PresetContent PipelineModel::content() const
 {
     PresetContent preset(m_store);
     preset.description = m_description;
-    preset.portNames = m_portNames;
+    preset.portNames = {getPortNames(PresetNames), getPortNames(DeviceNames)};
     preset.comments = m_table.getAnnotations();
     return preset;
 }

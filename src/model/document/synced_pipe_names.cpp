@@ -31,8 +31,6 @@ QString SyncedPipeNameProvider::nameFrom(Origin origin, PortDir direction, port_
 {
     if (origin == BuiltIn)
         return BasePipeNameProvider::portName(nullptr, direction, port, AnyName);
-    if (origin == Device && m_sync.hasCapability(ISync::DevicePortNames))
-        return m_sync.devicePortName(direction, port);
     return m_document.getPortName(origin == Device ? DeviceNames : PresetNames, direction, port);
 }
 

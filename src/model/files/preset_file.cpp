@@ -16,7 +16,7 @@ bool isJsonName(const QString &path) { return path.endsWith(".json", Qt::CaseIns
 
 struct JsonContext {
     explicit JsonContext(const PipelineModel &document)
-        : names(document.getSync(), document), pipes(names, nullptr, document.getParameterCatalog())
+        : names(document), pipes(names, nullptr, document.getParameterCatalog())
     {}
 
     const SyncedPipeNameProvider names;

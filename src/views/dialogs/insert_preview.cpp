@@ -34,7 +34,7 @@ struct InsertPreviewWindow::EditedPreset {
     DummySync sync;
     QUndoStack undoStack;
     PipelineModel document;
-    const SyncedPipeNameProvider names{sync, document};
+    const SyncedPipeNameProvider names{document};
 };
 
 InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,

@@ -40,27 +40,15 @@ bool merge(const PortNameMerge &names, PipelineModel &target, const QString &tit
     return true;
 }
 
-bool changesNames(PortNamesDialog &dialog)
-{
-    const PortNames before = dialog.portNames();
-    return dialog.exec() == QDialog::Accepted && dialog.portNames() != before;
-}
-
 } // namespace
 
-void editPortNames(PipelineModel &document, QWidget *parent, int port)
+void editPortNames(PipelineModel &document, QWidget *parent, int port, PortNameSet set)
 {
-    PortNamesDialog dialog(*document.pipeNameProvider(), PresetNames, port, parent);
-    if (changesNames(dialog))
-        document.setPortNames(PresetNames, dialog.portNames(), true);
-}
-
-void editDefaultPortNames(ISync &device, PipelineModel &document, QWidget *parent)
-{
-    const SyncedPipeNameProvider names(device, document);
-    PortNamesDialog dialog(names, DeviceNames, 0, parent);
-    if (changesNames(dialog) && device.saveDevicePortNames(dialog.portNames()))
-        document.setPortNames(DeviceNames, dialog.portNames(), false);
+    const SyncedPipeNameProvider names(document);
+    PortNamesDialog dialog(names, set, port, parent);
+    const PortNames before = dialog.portNames();
+    if (dialog.exec() == QDialog::Accepted && dialog.portNames() != before)
+        document.setPortNames(set, dialog.portNames(), set == PresetNames);
 }
 
 void importPortNames(PipelineModel &document, const PresetContent &from, QWidget *parent,

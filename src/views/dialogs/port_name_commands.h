@@ -11,9 +11,8 @@ class QWidget;
 // A preset's own names change as one undo step, the default names of the device without one.
 
 // Begins with the name of `port`, as PipeModel::editPortNameRequested counts: outputs from 16 on.
-void editPortNames(PipelineModel &document, QWidget *parent, int port = 0);
-// The device need not play the preset.
-void editDefaultPortNames(ISync &device, PipelineModel &document, QWidget *parent);
+void editPortNames(PipelineModel &document, QWidget *parent, int port = 0,
+                   PortNameSet set = PresetNames);
 // Lets the user choose between the present names and those of another preset.
 void importPortNames(PipelineModel &document, const PresetContent &from, QWidget *parent,
                      PortNameSet set = PresetNames);

@@ -54,7 +54,7 @@ void SyncedPipeNamesTest::findsTheNameOfAMode()
     const PipelineModel document(content, undoStack, sync);
 
     int origin = -7;
-    const SyncedPipeNameProvider names(sync, document);
+    const SyncedPipeNameProvider names(document);
     QTEST(names.portName(&origin, PortDir::Input, usbB, mode), "name");
     QTEST(origin, "origin");
 }
@@ -70,7 +70,7 @@ void SyncedPipeNamesTest::asksTheDeviceFirst()
     PresetContent content(MidiPipes::maxSlots, 512);
     content.portNames[DeviceNames].of(PortDir::Output, 0) = "STUDIO";
     const PipelineModel document(content, undoStack, device);
-    const SyncedPipeNameProvider names(device, document);
+    const SyncedPipeNameProvider names(document);
     QCOMPARE(names.portName(nullptr, PortDir::Output, 0, IPipeNameProvider::DeviceName), "STAGE");
 }
 

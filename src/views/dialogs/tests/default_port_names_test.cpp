@@ -1,5 +1,4 @@
 #include "model/document/pipeline_model.h"
-#include "model/dummy_sync.h"
 #include "testing/linked_device.h"
 #include "testing/modal_dialog.h"
 #include "views/dialogs/port_name_commands.h"
@@ -31,10 +30,10 @@ struct NamedPorts {
             memory.portNames[midiInA] = "SYNTH";
             memory.portNames[virtualInA] = "KEPT";
         });
-        PortNames names;
-        nameAt(names, midiInA) = "FILE";
-        nameAt(names, usbInA) = "FILE TOO";
-        document.setPortNames(DeviceNames, names, false);
+        PresetContent file;
+        nameAt(file.portNames[DeviceNames], midiInA) = "FILE";
+        nameAt(file.portNames[DeviceNames], usbInA) = "FILE TOO";
+        document.load(file);
     }
     QMap<int, QString> namesOnDevice()
     {
@@ -49,9 +48,8 @@ struct NamedPorts {
     }
 
     LinkedDevice zentrix;
-    DummySync noDevice;
     QUndoStack undo;
-    PipelineModel document{undo, noDevice};
+    PipelineModel document{undo, zentrix.sync};
 };
 
 void press(QWidget &dialog, const char *button)
@@ -87,7 +85,7 @@ void DefaultPortNamesTest::editsThem()
         QTest::mouseClick(&midiB, Qt::LeftButton, Qt::ControlModifier);
         press(dialog, "btnOK");
     });
-    editDefaultPortNames(ports.zentrix.sync, ports.document, nullptr);
+    editPortNames(ports.document, nullptr, 0, DeviceNames);
 
     const QMap<int, QString> names{
         {midiInA,    "SYNTH"},
@@ -95,7 +93,7 @@ void DefaultPortNamesTest::editsThem()
         {midiOutB,   "LEAD" }
     };
     QCOMPARE(ports.namesOnDevice(), names);
-    QCOMPARE(nameAt(ports.document.getPortNames(DeviceNames), midiOutB), QString("LEAD"));
+    QCOMPARE(ports.document.getPortName(DeviceNames, PortDir::Output, 1), QString("LEAD"));
     QCOMPARE(ports.undo.count(), 0);
 }
 
@@ -106,7 +104,6 @@ void DefaultPortNamesTest::importsThem()
     QVERIFY(ports.zentrix.connect());
     int error = 0;
     QVERIFY(sync.upload(ports.document.getPipes(), ports.document.getMappings(), error));
-    ports.document.setSync(sync);
 
     PresetContent file;
     nameAt(file.portNames[PresetNames], midiOutB) = "PAD";

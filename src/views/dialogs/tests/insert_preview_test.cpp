@@ -40,7 +40,7 @@ struct Preset {
     int pipeCount() const { return document.getPipes().usedCount() - 1; }
     QString name(PortNameSet set, int port) const
     {
-        return nameAt(document.getPortNames(set), port);
+        return document.getPortName(set, directionOf(port), portOf(port));
     }
     void setName(PortNameSet set, int port, const QString &name)
     {

@@ -53,7 +53,7 @@ struct Preset {
     {
         Names names;
         for (int port = 0; port < namedPortCount; ++port) {
-            const QString &name = nameAt(document.getPortNames(set), port);
+            const QString name = document.getPortName(set, directionOf(port), portOf(port));
             if (!name.isEmpty())
                 names[port] = name;
         }

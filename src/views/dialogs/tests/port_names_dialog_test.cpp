@@ -1,5 +1,4 @@
 #include "model/document/pipeline_model.h"
-#include "model/document/synced_pipe_names.h"
 #include "model/dummy_sync.h"
 #include "testing/modal_dialog.h"
 #include "views/dialogs/port_name_commands.h"
@@ -29,12 +28,9 @@ namespace {
 const QColor pink(255, 174, 201);
 
 struct Preset {
-    Preset() { document.setPipeNameProvider(&names); }
-
     DummySync sync;
     QUndoStack undo;
     PipelineModel document{undo, sync};
-    const SyncedPipeNameProvider names{sync, document};
 
     void name(PortNameSet set, int port, const char *name)
     {
@@ -44,7 +40,7 @@ struct Preset {
     }
     QString name(PortNameSet set, int port) const
     {
-        return nameAt(document.getPortNames(set), port);
+        return document.getPortName(set, directionOf(port), portOf(port));
     }
 };
 

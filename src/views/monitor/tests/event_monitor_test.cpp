@@ -109,7 +109,7 @@ struct ShownMonitor {
     DummySync sync;
     QUndoStack undo;
     PipelineModel document{undo, sync};
-    SyncedPipeNameProvider names{sync, document};
+    SyncedPipeNameProvider names{document};
     PipeModel parameters{names};
     EventMonitor monitor{parameters};
 };
