@@ -46,7 +46,7 @@ QValidator::State HexValidator::validate(QString &text, int &) const
     const int longest = hasPrefix ? 6 : 5; // "016d0" is on its way to "0x16d0"
     bool isNumber = false;
     text.toUShort(&isNumber, 16);
-    if (!isNumber || text.size() > longest)
+    if (!isNumber || text.startsWith('+') || text.size() > longest)
         return Invalid;
     return text.size() == wholeLength ? Acceptable : Intermediate;
 }

@@ -199,6 +199,8 @@ void SettingsDialogTest::completesUsbIds_data()
                                        << "0x16d" << false;
     QTest::newRow("other prefix") << "1x"
                                   << "1" << false;
+    QTest::newRow("sign") << "+16d0"
+                          << "16d0" << true;
     QTest::newRow("too large") << "1ffff"
                                << "1fff" << true;
     QTest::newRow("too long") << "0x16d00"
