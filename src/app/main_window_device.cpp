@@ -244,7 +244,8 @@ bool MainWindow::deviceStore(int slot)
     finishEditing();
     m_description->storeText();
     const DeviceState &device = m_sync.device();
-    const bool isStored = m_sync.saveDevice(slot, m_document.isEmpty()) &&
+    // The device stores what it plays. It may have left the open preset while the user was asked.
+    const bool isStored = isInStep() && m_sync.saveDevice(slot, m_document.isEmpty()) &&
                           m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
                                                   device.usbIdOverride, device.devicePortNames);
     if (!isStored) {

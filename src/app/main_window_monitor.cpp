@@ -6,6 +6,8 @@
 #include "views/monitor/event_monitor.h"
 #include "views/properties/properties_pane.h"
 
+#include <QVBoxLayout>
+
 namespace {
 
 constexpr int monitorSlot = 0; // of the device's probes
@@ -14,13 +16,19 @@ constexpr int monitorSlot = 0; // of the device's probes
 
 void MainWindow::connectMonitor()
 {
-    // A pane that lies behind another one counts as visible, unlike its dock.
+    // What lies behind another pane counts as visible, unlike its dock. A dock whose whole content
+    // is hidden would lose its size.
+    QDockWidget *const dock = pane("eventMonitorWidget");
+    auto *const frame = new QWidget;
+    auto *const layout = new QVBoxLayout(frame);
+    layout->setContentsMargins({});
+    layout->addWidget(m_monitor);
+    dock->setWidget(frame);
     m_monitor->hide();
-    connect(pane("eventMonitorWidget"), &QDockWidget::visibilityChanged, this,
-            [this](bool visible) {
-                if (!isMinimized())
-                    m_monitor->setVisible(visible);
-            });
+    connect(dock, &QDockWidget::visibilityChanged, this, [this](bool visible) {
+        if (!isMinimized())
+            m_monitor->setVisible(visible);
+    });
     connect(m_monitor, &EventMonitor::visibilityChanged, this, &MainWindow::probeSelectedPipe);
     connect(m_monitor, &EventMonitor::focusGained, this,
             [this] { showHelp(HelpTopic::MidiMonitor); });

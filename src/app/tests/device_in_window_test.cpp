@@ -7,10 +7,12 @@
 #include "testing/preset_rows.h"
 #include "testing/simulated_device.h"
 #include "views/grid/pipeline_view.h"
-#include "views/properties/property_roles.h"
+#include "views/properties/properties_pane.h"
 
 #include <QDialogButtonBox>
 #include <QLabel>
+#include <QPushButton>
+#include <QTableView>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTreeView>
@@ -59,12 +61,26 @@ struct Studio {
         document.addNewPipe({*pipeFromTypeName("Input"), {}, {}},
                             document.index(document.rowCount() - 1, 0), true);
     }
+    void select(int row, int column)
+    {
+        auto &grid = *window.findChild<PipelineView *>();
+        grid.setCurrentIndex(window.document().index(row, column));
+    }
+    void play(midi_event_t event)
+    {
+        device.with([event](SimulatedMemory &memory) { memory.receive(event); });
+    }
     int pipelineCount() { return window.document().table().getRowCount(); }
     QString status() { return window.findChild<QLabel *>("syncStatusText")->text(); }
     bool isPossible(const char *action) { return window.findChild<QAction *>(action)->isEnabled(); }
 
     SimulatedDevice device;
     MainWindow window;
+};
+
+// At the first input
+constexpr midi_event_t controlChange{
+    {0x0B, 0xB0, 74, 100}
 };
 
 using Command = std::function<void(Studio &)>;
@@ -89,6 +105,8 @@ private slots:
     void followsTheKnobsOfTheDevice();
     void followsThePresetSwitchOfTheDevice_data();
     void followsThePresetSwitchOfTheDevice();
+    void learnsMappings();
+    void watchesTheSelectedPipe();
     void tellsOnceThatTheLinkIsLost_data();
     void tellsOnceThatTheLinkIsLost();
     void exportsAndImportsTheWholeDevice();
@@ -140,7 +158,7 @@ void DeviceInWindowTest::followsTheKnobsOfTheDevice()
     studio.window.deviceConnect();
     const PipelineModel &document = studio.window.document();
     const QModelIndex transpose = document.index(0, 1);
-    studio.window.findChild<PipelineView *>()->setCurrentIndex(transpose);
+    studio.select(0, 1);
     studio.device.with([&](SimulatedMemory &memory) {
         memory.turnKnob(document.getPipeIdAt(transpose), semitones, 7);
     });
@@ -179,6 +197,43 @@ void DeviceInWindowTest::followsThePresetSwitchOfTheDevice()
     QTRY_COMPARE(studio.status(), status);
     QCOMPARE(studio.pipelineCount(), pipelines);
     QCOMPARE(::difference(studio.playedPreset(), played), QString());
+}
+
+void DeviceInWindowTest::learnsMappings()
+{
+    Studio studio;
+    studio.window.deviceConnect();
+    studio.select(0, 1);
+    PipeModel &properties = studio.window.findChild<PropertiesPane *>()->model();
+    answerDialog([&studio](QWidget &) { studio.play(controlChange); });
+    properties.startMapping(properties.index(1, 0), property::LearnMapping);
+    QVERIFY(studio.window.document().getMappings().getListHead(controlChange.data1()) != 0);
+    QCOMPARE(studio.difference(), QString());
+
+    answerDialog([](QWidget &dialog) { dialog.findChild<QPushButton *>()->click(); });
+    properties.startMapping(properties.index(1, 0), property::LearnMapping);
+    QCOMPARE(studio.window.document().getMappings().countMappings(), 1);
+    QVERIFY(!properties.mappingIndex().isValid());
+}
+
+void DeviceInWindowTest::watchesTheSelectedPipe()
+{
+    Studio studio;
+    studio.window.show();
+    studio.window.findChild<QDockWidget *>("eventMonitorWidget")->raise();
+    studio.window.deviceConnect();
+    const QAbstractItemModel &events = *studio.window.findChild<QTableView *>("eventView")->model();
+    studio.select(0, 1);
+    QTRY_VERIFY(studio.window.device().probeSlot(0).probedPipeId != 0);
+    studio.play(controlChange);
+    QTRY_VERIFY(events.rowCount() > 0);
+
+    studio.select(0, 2);
+    QCOMPARE(events.rowCount(), 0);
+    studio.play(controlChange);
+    QTRY_VERIFY(events.rowCount() > 0);
+    studio.window.findChild<QDockWidget *>("helpWidget")->raise();
+    QTRY_COMPARE(studio.window.device().probeSlot(0).probedPipeId, pipe_id_t(0));
 }
 
 void DeviceInWindowTest::tellsOnceThatTheLinkIsLost_data()
