@@ -85,10 +85,12 @@ std::optional<BoxCom::Reply> ZentrixSync::waitForReply(quint8 sequence, int mill
     constexpr int longestStandstill = 10;
     const QScopedValueRollback waiting(m_isWaiting, true);
     const QDeadlineTimer deadline(milliseconds);
-    while (sequence != 0 && m_transport.isAlive() && !deadline.hasExpired()) {
+    while (sequence != 0) {
         const auto left = static_cast<int>(deadline.remainingTime());
         if (const auto reply = m_protocol.await(sequence, std::min(left, longestStandstill)))
             return reply;
+        if (left == 0 || !m_transport.isAlive())
+            break;
         QCoreApplication::processEvents();
     }
     return {};

@@ -84,6 +84,7 @@ private slots:
     void reconnectsForFailedPage_data();
     void reconnectsForFailedPage();
     void givesUpOnPage();
+    void asksOnceWhileTheWindowIsBusy();
     void endsWithLostDevice_data();
     void endsWithLostDevice();
     void stopsWhenCancelled();
@@ -246,6 +247,17 @@ void FirmwareFlashTest::givesUpOnPage()
     QCOMPARE(zentrix.sync.flashStage(), 7);
     QCOMPARE(zentrix.sync.flashErrorCode(), int(Opcode::WritePage));
     QVERIFY(zentrix.errors.empty()); // the caller tells it
+}
+
+// The answer comes while an event takes longer than the wait for it.
+void FirmwareFlashTest::asksOnceWhileTheWindowIsBusy()
+{
+    using namespace std::chrono_literals;
+    Bootloader zentrix;
+    zentrix.device.fail(Opcode::FirmwareBegin, Fault::Late, 1, 100ms);
+    QTimer::singleShot(0, &zentrix.sync, [] { QThread::msleep(1100); });
+    QVERIFY(zentrix.sync.flashFirmware(usualFile));
+    QCOMPARE(zentrix.countRequests(Opcode::FirmwareBegin), 1);
 }
 
 void FirmwareFlashTest::endsWithLostDevice_data()
