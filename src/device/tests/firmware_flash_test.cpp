@@ -84,6 +84,7 @@ private slots:
     void reconnectsForFailedPage_data();
     void reconnectsForFailedPage();
     void givesUpOnPage();
+    void tellsErrorOfTheNextFlash();
     void asksOnceWhileTheWindowIsBusy();
     void endsWithLostDevice_data();
     void endsWithLostDevice();
@@ -247,6 +248,19 @@ void FirmwareFlashTest::givesUpOnPage()
     QCOMPARE(zentrix.sync.flashStage(), 7);
     QCOMPARE(zentrix.sync.flashErrorCode(), int(Opcode::WritePage));
     QVERIFY(zentrix.errors.empty()); // the caller tells it
+}
+
+void FirmwareFlashTest::tellsErrorOfTheNextFlash()
+{
+    Bootloader zentrix;
+    QVERIFY(zentrix.sync.flashFirmware(usualFile));
+    QTRY_VERIFY(zentrix.connect());
+    QVERIFY(zentrix.sync.restartDevice(ZentrixSync::RestartInto::Bootloader));
+    QTRY_VERIFY(zentrix.connect());
+    zentrix.device.fail(Opcode::FirmwareBegin, Fault::Refused, 3);
+    QVERIFY(!zentrix.sync.flashFirmware(usualFile));
+    QCOMPARE(zentrix.sync.flashStage(), 1);
+    QCOMPARE(zentrix.sync.flashErrorCode(), int(Opcode::FirmwareBegin));
 }
 
 // The answer comes while an event takes longer than the wait for it.
