@@ -77,9 +77,9 @@ std::vector<PlayedEvent> demonstrationPhrase()
         phrase.push_back({step, midi_event_t::noteOff(0, bass)});
     }
     // All the way up, and down again
-    constexpr int steps = 16;
-    for (int i = -steps; i <= steps; ++i) {
-        const int value = 127 - std::abs(i) * 127 / steps;
+    constexpr int positions = 16;
+    for (int i = -positions; i <= positions; ++i) {
+        const int value = 127 - std::abs(i) * 127 / positions;
         phrase.push_back({100, midi_event_t::controlChange(0, modulation, value)});
     }
     phrase.back().pause = 3000;

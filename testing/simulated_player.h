@@ -17,7 +17,7 @@ public:
         play(preset);
     }
 
-    void play(HeapPipes &preset); // from now on; it must outlive the player, or the next one
+    void play(HeapPipes &preset); // in place of the one before
     void probe(const ProbeSlots &probes, bool isExtended);
     void advance(quint32 ticks); // step by step to this time, of 320 microseconds each
 
