@@ -67,7 +67,8 @@ public slots:
     bool deviceStore(int slot);
     void uploadDocument();   // over the preset that the device plays
     void takeDevicePreset(); // which becomes the open one
-    void exportDeviceData(); // the rest: main_window_device_data.cpp
+    // main_window_device_data.cpp
+    void exportDeviceData();
     void importDeviceData();
 
     // Settings: main_window_settings.cpp. They are kept at once.
@@ -114,6 +115,7 @@ private:
     void stepZoom(int step);
     void addComment();
 
+    // The device: main_window_device.cpp
     void connectDeviceParts();
     void createDeviceMenu();
     void addSlots(QMenu &menu, const std::function<void(int)> &run,
@@ -121,18 +123,20 @@ private:
     bool isInStep() const { return m_sync.status() == DeviceStatus::InStep; }
     bool connectToDevice();
     void loadUnheard(const PresetContent &preset);
+    void configureDevice();
+    void renameDevicePorts();
+    void manageTunings();
     void onSyncStatusChanged();
     void onSyncError(int code);
     void onDocumentEdited();
     void followPresetSwitch();
-    void configureDevice();
-    void renameDevicePorts();
-    void manageTunings();
-    void learnMapping(PipeModel &properties);
-    void connectMonitor(); // main_window_monitor.cpp
-    void probeSelectedPipe();
     void showError(const QString &text);
-    void showDeviceError(const QString &text);
+    void showDeviceError(const QString &text); // unless the link is lost
+
+    // What the device hears: main_window_monitor.cpp
+    void connectMonitor();
+    void probeSelectedPipe();
+    void learnMapping(PipeModel &properties);
 
     bool writeDocument(const QString &path);
     void updateTitle();

@@ -283,6 +283,7 @@ void MainWindow::takeDevicePreset()
     PortNames names;
     if (!m_sync.downloadPresetPortNames(names, activePreset))
         return showDeviceError(tr("Couldn't download preset port names!"));
+    m_sync.requestValue(BoxComValue::Modified);
     int error = 0;
     const QString description = m_sync.presetName(activePreset);
     const std::shared_ptr<HeapPipes> pipes =

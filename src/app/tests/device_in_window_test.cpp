@@ -196,6 +196,7 @@ void DeviceInWindowTest::followsThePresetSwitchOfTheDevice()
     const HeapPipes played = studio.playedPreset();
     QTRY_COMPARE(studio.status(), status);
     QCOMPARE(studio.pipelineCount(), pipelines);
+    QCOMPARE(studio.window.isWindowModified(), button == QDialogButtonBox::Cancel);
     QCOMPARE(::difference(studio.playedPreset(), played), QString());
 }
 
@@ -249,6 +250,11 @@ void DeviceInWindowTest::tellsOnceThatTheLinkIsLost_data()
     row("load", Opcode::MemoryCommand, [](Studio &studio) { studio.window.deviceLoad(0); });
     row("take over", Opcode::ReadMappingHead, [](Studio &studio) { studio.window.deviceLoad(0); });
     row("send", Opcode::WritePipe, [](Studio &studio) { studio.window.uploadDocument(); });
+    row("export", Opcode::ReadPipe, [](Studio &studio) { studio.window.exportDeviceData(); });
+    row("import", Opcode::WritePipe, [](Studio &studio) {
+        studio.window.exportDeviceData();
+        studio.window.importDeviceData();
+    });
     row("nothing", Opcode::ReadBytes, [](Studio &) {});
 }
 
@@ -260,7 +266,8 @@ void DeviceInWindowTest::tellsOnceThatTheLinkIsLost()
     studio.window.deviceConnect();
     const int pipelines = studio.pipelineCount();
     studio.device.fail(request, Fault::Unplugged);
-    const QStringList messages = chooseFile({}, [&] {
+    const QTemporaryDir folder;
+    const QStringList messages = chooseFile(folder.filePath("all.zxd"), [&] {
         command(studio);
         QTRY_COMPARE(studio.status(), QString("Not connected."));
         QTest::qWait(100);
