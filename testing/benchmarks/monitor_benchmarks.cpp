@@ -14,15 +14,6 @@
 // minutes at 3,000 a second.
 namespace {
 
-QApplication &application()
-{
-    static int argumentCount = 1;
-    static char name[] = "benchmarks", *arguments[] = {name, nullptr};
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    static QApplication application(argumentCount, arguments);
-    return application;
-}
-
 // They take a row each.
 const std::vector<ProbeDecoder::event_t> events =
     probedEvents("1 in on 60, 2 in clock, 3 tick on 60, 3 tick on 64, 3 tick on 67");
@@ -45,7 +36,6 @@ struct FilledMonitor {
         QApplication::processEvents();
     }
 
-    QApplication &qt = application();
     DummySync sync;
     QUndoStack undo;
     PipelineModel document{undo, sync};

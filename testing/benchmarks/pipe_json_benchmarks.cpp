@@ -1,11 +1,8 @@
-#include "engine/heap_pipes.h"
-#include "engine/kinds/io_pipes.h"
-#include "engine/pipe_graph.h"
 #include "model/files/preset_json_export.h"
 #include "model/files/preset_json_import.h"
-#include "model/pipes/kind_table.h"
 #include "model/pipes/pipe_json.h"
 #include "model/pipes/port_names.h"
+#include "testing/benchmarks/full_preset.h"
 
 #include <benchmark/benchmark.h>
 
@@ -16,26 +13,9 @@ namespace {
 const BasePipeNameProvider names;
 const DetachedPipeContext detached(names);
 
-// An input and 254 pipes of all kinds that stand behind one, with two mappings each.
-struct Preset : HeapPipes {
-    Preset() : HeapPipes(MidiPipes::maxSlots, 512)
-    {
-        PipeGraph graph(*this);
-        pipe_id_t previous = graph.insertPipe(0, make_input_pipe(0));
-        for (int i = 0; graph.freeSlots() > 0; ++i) {
-            const std::span<const PipeKind> inner = pipeKinds().subspan(kind::output);
-            const PipeKind &kind = inner[i % inner.size()];
-            previous = graph.insertPipe(previous, kind.makeDefault());
-        }
-        for (int i = 0; !isFull(); ++i)
-            addMapping(static_cast<pipe_id_t>(1 + i % 255), i % 128, 0, i / 128, 0,
-                       ParamMapping::Scale, ParamMapping::ControlChange, false);
-    }
-};
-
 void exportPreset(benchmark::State &state)
 {
-    const Preset preset;
+    const FullPreset preset;
     for (auto _ : state) {
         for (int id = 1; id < preset.MidiPipes::capacity(); ++id) {
             QJsonObject parameters;
@@ -51,7 +31,7 @@ BENCHMARK(exportPreset)->Unit(benchmark::kMillisecond);
 
 void importPreset(benchmark::State &state)
 {
-    const Preset preset;
+    const FullPreset preset;
     std::vector<std::pair<pipe_t, QJsonObject>> pipes;
     for (int id = 1; id < preset.MidiPipes::capacity(); ++id) {
         QJsonObject parameters;
@@ -69,7 +49,7 @@ BENCHMARK(importPreset)->Unit(benchmark::kMillisecond);
 
 void savePresetFile(benchmark::State &state)
 {
-    const PresetContent preset{Preset()};
+    const PresetContent preset{FullPreset()};
     for (auto _ : state) {
         QBuffer file;
         file.open(QBuffer::WriteOnly);
@@ -82,7 +62,7 @@ void openPresetFile(benchmark::State &state)
 {
     QBuffer file;
     file.open(QBuffer::ReadWrite);
-    writePresetJson(file, PresetContent{Preset()}, detached);
+    writePresetJson(file, PresetContent{FullPreset()}, detached);
     for (auto _ : state) {
         file.seek(0);
         if (!readPresetJson(file, detached))
