@@ -49,6 +49,7 @@ private slots:
     void staysInStep_data();
     void staysInStep();
     void dropsEditsThatFailed();
+    void dropsEditsOfTheLastPreset();
     void reportsUnsoundEdits();
     void movesWholePresets();
     void refusesUnsoundUpload();
@@ -146,6 +147,20 @@ void PresetTransferTest::dropsEditsThatFailed()
     preset.document.toggleBypass(preset.document.index(0, 0));
     QCOMPARE(text(preset.zentrix.device.takeRequests()), "[p2]?");
     QCOMPARE(preset.difference(), "");
+}
+
+void PresetTransferTest::dropsEditsOfTheLastPreset()
+{
+    OpenPreset preset;
+    QVERIFY(preset.connect());
+    MidiPipes pipes;
+    pipes.setListener(&preset.zentrix.sync.pipesListener());
+    pipes.setPipe(5, {}); // waits for the next update
+    QVERIFY(preset.upload());
+    preset.zentrix.device.takeRequests();
+    pipes.beginUpdate();
+    pipes.endUpdate();
+    QCOMPARE(text(preset.zentrix.device.takeRequests()), "[]?");
 }
 
 void PresetTransferTest::reportsUnsoundEdits()
