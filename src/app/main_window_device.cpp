@@ -1,5 +1,6 @@
 #include "app/main_window.h"
 
+#include "app/device_texts.h"
 #include "base/editor_window.h"
 #include "base/finish_editing.h"
 #include "model/dummy_sync.h"
@@ -14,45 +15,6 @@
 #include <QScopedValueRollback>
 #include <QStatusBar>
 
-namespace {
-
-QString statusText(const ZentrixSync &sync)
-{
-    const DeviceState &device = sync.device();
-    const QString name = device.deviceName.isEmpty() ? "Zentrix" : device.deviceName;
-    switch (sync.status()) {
-    case DeviceStatus::Disconnected:
-        break;
-    case DeviceStatus::OutOfStep:
-        return MainWindow::tr("%1 is connected, but not in sync.").arg(name);
-    case DeviceStatus::Syncing:
-        return MainWindow::tr("Syncing with %1...").arg(name);
-    case DeviceStatus::InStep:
-        return MainWindow::tr("%1 is in sync, active preset %2.")
-            .arg(name)
-            .arg(device.currentPreset + 1);
-    case DeviceStatus::FirmwareUpgrade:
-        return MainWindow::tr("%1 is in firmware upgrade mode.").arg(name);
-    }
-    return MainWindow::tr("Not connected.");
-}
-
-QString connectError(ZentrixSync::ConnectResult::Code code, int syncError)
-{
-    switch (code) {
-    case ZentrixSync::ConnectResult::FirmwareIncompatible:
-        return MainWindow::tr(
-            "The Editor is incompatible with the Firmware running on the device.");
-    case ZentrixSync::ConnectResult::HardwareIncompatible:
-        return MainWindow::tr(
-            "The Editor is incompatible with the Hardware version of the device.");
-    default:
-        return MainWindow::tr("Connecting to Zentrix failed! Error: %1").arg(syncError);
-    }
-}
-
-} // namespace
-
 void MainWindow::connectDeviceParts()
 {
     connect(&m_sync, &ZentrixSync::statusChanged, this, &MainWindow::onSyncStatusChanged);
@@ -62,14 +24,8 @@ void MainWindow::connectDeviceParts()
     // The poll that notices the switch may be part of an edit.
     connect(&m_sync, &ZentrixSync::currentPresetChanged, this, &MainWindow::followPresetSwitch,
             Qt::QueuedConnection);
-    connect(&m_sync, &ZentrixSync::pipeChanged, this, [this](pipe_id_t id, const pipe_t &pipe) {
-        if (isInStep())
-            m_document.onPipeChanged(id, pipe);
-    });
-    connect(&m_sync, &ZentrixSync::pipelineChanged, this, [this](port_t port, pipe_id_t id) {
-        if (isInStep())
-            m_document.onPipelineChanged(port, id);
-    });
+    connect(&m_sync, &ZentrixSync::pipeChanged, &m_document, &PipelineModel::onPipeChanged);
+    connect(&m_sync, &ZentrixSync::pipelineChanged, &m_document, &PipelineModel::onPipelineChanged);
     connect(&m_undoStack, &QUndoStack::indexChanged, this, &MainWindow::onDocumentEdited);
     m_document.setPipesListener(&m_sync.pipesListener());
     m_document.setMappingsListener(&m_sync.mappingsListener());
@@ -137,7 +93,7 @@ void MainWindow::addSlots(QMenu &menu, const std::function<void(int)> &run,
 
 void MainWindow::onSyncStatusChanged()
 {
-    m_deviceStatus->setText(statusText(m_sync));
+    m_deviceStatus->setText(deviceStatusText(m_sync));
     m_deviceStatus->repaint(); // The window may stand still while the two come into step.
     updateActions();
 }
@@ -205,7 +161,7 @@ bool MainWindow::connectToDevice()
         m_sync.connectPorts(ZentrixSync::ConnectPurpose::Editor, device->input, device->output);
     const bool isConnected = result.code == ZentrixSync::ConnectResult::Connected;
     if (!isConnected)
-        showError(connectError(result.code, m_syncError));
+        showError(connectErrorText(result.code, m_syncError));
     return isConnected;
 }
 

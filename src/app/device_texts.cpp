@@ -1,0 +1,34 @@
+#include "app/device_texts.h"
+
+QString deviceStatusText(const ZentrixSync &sync)
+{
+    const DeviceState &device = sync.device();
+    const QString name = device.deviceName.isEmpty() ? "Zentrix" : device.deviceName;
+    switch (sync.status()) {
+    case DeviceStatus::Disconnected:
+        break;
+    case DeviceStatus::OutOfStep:
+        return QObject::tr("%1 is connected, but not in sync.").arg(name);
+    case DeviceStatus::Syncing:
+        return QObject::tr("Syncing with %1...").arg(name);
+    case DeviceStatus::InStep:
+        return QObject::tr("%1 is in sync, active preset %2.")
+            .arg(name)
+            .arg(device.currentPreset + 1);
+    case DeviceStatus::FirmwareUpgrade:
+        return QObject::tr("%1 is in firmware upgrade mode.").arg(name);
+    }
+    return QObject::tr("Not connected.");
+}
+
+QString connectErrorText(ZentrixSync::ConnectResult::Code code, int linkError)
+{
+    switch (code) {
+    case ZentrixSync::ConnectResult::FirmwareIncompatible:
+        return QObject::tr("The Editor is incompatible with the Firmware running on the device.");
+    case ZentrixSync::ConnectResult::HardwareIncompatible:
+        return QObject::tr("The Editor is incompatible with the Hardware version of the device.");
+    default:
+        return QObject::tr("Connecting to Zentrix failed! Error: %1").arg(linkError);
+    }
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "device/zentrix_sync.h"
+
+// What the window says of its device.
+
+QString deviceStatusText(const ZentrixSync &sync);
+// Why there is no connection. `linkError` is what the link itself has reported.
+QString connectErrorText(ZentrixSync::ConnectResult::Code code, int linkError);
