@@ -45,6 +45,7 @@ void CCEventsTest::plays_data()
 
         {"rpn: selected once", rpn, "set 3 300, set 19 300, set 19 301, set 1 3, set 19 302, set 22 302",
          "cc 101 2, cc 100 44, cc 6 2, cc 38 44, cc 38 45, cc 101 3, cc 38 46"},
+        {"rpn: of the last channel", rpn, "set 67 300, get 67", "cc 101 0 ch16, cc 100 0 ch16, cc 6 2 ch16, cc 38 44 ch16, 67=300"},
         {"rpn: always all of it", rpn, "set 19 300, set 13 1, set 14 1, set 15 1, set 19 300, set 13 0, set 14 0, set 19 301", 
          "cc 101 0, cc 100 0, cc 6 2, cc 38 44, cc 101 0, cc 100 0, cc 6 2, cc 38 44, cc 101 127, cc 100 127, "
          "cc 101 0, cc 100 0, cc 38 45, cc 101 127, cc 100 127"},
@@ -52,8 +53,8 @@ void CCEventsTest::plays_data()
          "cc 3 64, cc 99 0, cc 98 0, cc 6 64, cc 38 0, cc 35 5, cc 38 5, cc 3 64 ch2*2, cc 99 0 ch2, cc 98 0 ch2, cc 6 64 ch2, cc 38 0 ch2"},
         {"nrpn: when the upper half comes", nrpn, "set 12 1, cc 35 5, cc 3 64", 
          "cc 35 5, cc 3 64, cc 99 0, cc 98 0, cc 6 64, cc 38 5"},
-        {"nrpn: when the lower half is mapped", nrpn, "set 12 2, turn 17 64, turn 18 5", 
-         "cc 99 0, cc 98 0, cc 6 64, cc 38 5"},
+        {"nrpn: when the lower half is mapped", nrpn, "set 12 2, turn 17 64, turn 18 5, set 17 65", 
+         "cc 99 0, cc 98 0, cc 6 64, cc 38 5, cc 6 65"},
         {"nrpn: others send it", with(nrpn, {{Max, 1000}}),
          "cc 99 0, cc 98 0, cc 6 100, get 19, cc 38 0, cc 96 0, get 19, cc 97 0, cc 97 0, get 19, cc 6 100 ch2, cc 98 1, cc 6 100", 
          "cc 99 0, cc 98 0, cc 6 7, 19=1000, cc 38 0, cc 96 0, 19=897, cc 97 0*2, 19=895, cc 6 100 ch2, cc 98 1, cc 6 100"},

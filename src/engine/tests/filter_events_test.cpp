@@ -56,7 +56,7 @@ void FilterEventsTest::plays_data()
         {"notes: those that sound end when a list with them is complete", notes,
          "on 60, on 60 ch3, on 61, set 2 0, set 3 60, aftertouch 60 5, set 2 1, off 60, aftertouch 60 9, off 61",
          "on 60, on 60 ch3, on 61, aftertouch 60 5, off 60, off 60 ch3, aftertouch 60 9, off 61"},
-        {"notes: or when a number in it changes", notes, "set 3 60, set 2 1, on 61, set 3 61, off 61", "on 61, off 61"},
+        {"notes: or when a number in it changes", notes, "set 3 60, set 2 1, on 61, set 3 61, set 3 60, set 3 61, off 61", "on 61, off 61"},
         {"notes: so do those begun in bypass", notes,
          "set 3 60, set 2 1, set 0 1, on 60, on 61, set 0 0, off 60, set 1 0, on 62, on 60",
          "on 60, on 61, off 60, off 61, on 60"},

@@ -45,7 +45,7 @@ void ScaleEventsTest::plays_data()
          "on 60 80, on 61 70, off 60, on 62 70, off 61, off 62"},
         {"scale: bypass in the middle of notes", major, "on 61 ch3, on 64, set 0 1, off 61 ch3, on 61, set 0 0, off 61, on 61",
          "on 60 ch3, on 64, off 64, off 60 ch3, off 61 ch3, on 61, off 61, off 60, on 60"},
-        {"scale: mapped", major, "turn 16 127, get 16, turn 1 127, get 1, turn 20 0, get 2, turn 17 63, get 17", "16=11, 1=11, 2=1, 17=0"},
+        {"scale: mapped", major, "turn 16 127, get 16, turn 1 127, get 1, turn 20 0, get 2, turn 20 127, get 2, turn 17 63, get 17", "16=11, 1=11, 2=1, 2=0, 17=0"},
 
         {"degrees: of notes", toDegree, "on 64, on 61, off 64, on 127", "on 37, off 37, on 74"},
         {"degrees: to notes", toNote, "on 37, on 127, off 37", "on 64, off 64"},
