@@ -80,7 +80,8 @@ void CCEventsTest::handsSlotsOver()
     // clang-format off
     QCOMPARE(player.play("cc 20 40, cc 20 40, cc 21 10, cc 21 30, cc 21 45"), "cc 0 40*2, cc 0 45");
     QCOMPARE(player.play("cc 20 44, cc 20 45, cc 20 46, cc 21 45, cc 21 50, cc 21 40"), "cc 0 46, cc 0 50, cc 0 40");
-    QCOMPARE(player.play("set 9 40, cc 20 100, cc 21 100"), "cc 0 100");
+    QCOMPARE(player.play("cc 20 40, cc 20 39"), "cc 0 39");
+    QCOMPARE(player.play("set 9 39, cc 20 100, cc 21 100"), "cc 0 100");
     // clang-format on
     player.preset.removeMapping(20, first);
     QCOMPARE(player.play("cc 21 5"), "cc 0 5");

@@ -41,6 +41,7 @@ void ChanceEventsTest::plays_data()
          "wait 48, on 72, on 74"},
         {"chance: of periods in clocks", timed, "draw 99, draw 0, start, on 60, clock*23, on 62, clock, draw 0, on 64, off 60",
          "start, clock*24, on 64"},
+        {"chance: of a period from a position on", timed, "set 2 100, draw 99, position 4, on 60", "position 4"},
         {"chance: of periods in time", timed, "set 5 0, draw 99, wait 1, on 60, wait 1562, on 61, draw 0, wait 1, draw 0, on 62",
          "wait 1564, on 62"},
         {"chance: no periods", timed, "draw 99, start, set 4 0, start, draw 0, on 60", "start*2, on 60"},

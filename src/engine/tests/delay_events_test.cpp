@@ -55,7 +55,8 @@ void DelayEventsTest::plays_data()
         {"a longer delay keeps the place of echoes", delay, "on 60, wait 5, off 60, set 1 20, wait 20",
          "on 60, wait 5, off 60, wait 10, on 60 50, wait 10, off 60"},
         {"no delay ends a loop", delay, "set 6 1, on 60, wait 1, off 60, set 1 0, wait 30", "on 60, wait 1, off 60"},
-        {"a clock that breaks off", synced, "on 60, off 60, clock*2, wait 3200", "on 60, off 60, clock, on 60 50, clock, wait 3125, off 60"},
+        {"a clock that breaks off", synced, "wait 2000, on 60, off 60, clock*2, wait 3200",
+         "wait 2000, on 60, off 60, clock, on 60 50, clock, wait 3125, off 60"},
         {"another unit of time", synced, "on 60, off 60, clock*2, set 7 0, get 1, get 2", "on 60, off 60, clock, on 60 50, clock, off 60, 1=781, 2=312"},
         {"mapped", synced, "turn 1 127, get 1, turn 7 0, turn 1 127, get 1, turn 3 127, get 3, turn 10 0, get 10", "1=1536, 1=12500, 3=255, 10=-64"},
     });

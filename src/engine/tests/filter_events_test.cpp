@@ -17,6 +17,9 @@ void FilterEventsTest::plays_data()
     const pipe_t channels = make_filter_channel_pipe(0), channel1 = make_filter_channel_pipe(1);
     const pipe_t notes = make_filter_range_notes_pipe(), controllers = make_filter_range_cc_pipe();
     const pipe_t twoChannels = make_filter_range_channels_pipe(0b11);
+    pipe_t endsInRange = controllers; // 5 in the last byte, marked as the start of a range
+    endsInRange[8] = 0x85;
+    endsInRange[9] = 0x89;
     // clang-format off
     addPlayedRows({
         {"filter: silent notes are Note Offs", noteOffs, "on 60 0, on 60 1, off 60", "on 60 1"},
@@ -52,6 +55,7 @@ void FilterEventsTest::plays_data()
         {"controllers: a range from high to low is empty", controllers, "set 3 133, set 4 3, set 2 2, cc 3 0, cc 4 0, cc 5 0",
          "cc 3 0, cc 4 0, cc 5 0"},
         {"controllers: nine numbers, the last starts no range", controllers, "set 11 133, set 2 12, get 2, cc 5 0, cc 6 0", "2=9, cc 6 0"},
+        {"controllers: not even in a damaged record", endsInRange, "cc 5 0, cc 6 0", "cc 6 0"},
 
         {"notes: those that sound end when a list with them is complete", notes,
          "on 60, on 60 ch3, on 61, set 2 0, set 3 60, aftertouch 60 5, set 2 1, off 60, aftertouch 60 9, off 61",

@@ -25,7 +25,7 @@ void NoteLengthEventsTest::plays_data()
     const pipe_t onRelease = with(free, {{Trigger, 1}, {Decay, 320}});
     const pipe_t syncedOnRelease = with(synced, {{Length, 3}, {Trigger, 1}, {Decay, 320}});
     addPlayedRows({
-        {"longer than the key", free, "on 60, wait 10, off 60 7, wait 200", "on 60, wait 100, off 60 7"},
+        {"longer than the key", free, "on 60, wait 10, off 60 7, wait 200, off 60", "on 60, wait 100, off 60 7, wait 110, off 60"},
         {"shorter than the key", free, "on 60, wait 150, off 60 7, clock", "on 60, wait 100, off 60, wait 50, clock"},
         {"played again before its end", free, "on 60, off 60 7, wait 50, on 60, wait 200",
          "on 60, wait 50, off 60 7, on 60, wait 100, off 60"},

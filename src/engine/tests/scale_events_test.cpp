@@ -34,7 +34,7 @@ void ScaleEventsTest::plays_data()
     pipe_set_param(fromD, 17, false);
     // clang-format off
     addPlayedRows({
-        {"scale: moves notes", major, "on 61, aftertouch 61 9, off 61, cc 61 1", "on 60, aftertouch 60 9, off 60, cc 61 1"},
+        {"scale: moves notes", major, "on 61, aftertouch 61 9, off 61, on 1, cc 61 1", "on 60, aftertouch 60 9, off 60, on 0, cc 61 1"},
         {"scale: two keys play one note", major, "on 60, on 61, on 61 ch2, aftertouch 61 9, off 60, off 61",
          "on 60, on 60 ch2, aftertouch 60 9, off 60"},
         {"scale: drops notes", whiteKeys, "on 61, on 62, off 61, off 62", "on 62, off 62"},
