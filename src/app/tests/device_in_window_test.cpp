@@ -105,6 +105,7 @@ private slots:
     void followsTheKnobsOfTheDevice();
     void followsThePresetSwitchOfTheDevice_data();
     void followsThePresetSwitchOfTheDevice();
+    void editsOfAnOpenDialogStayHere();
     void learnsMappings();
     void watchesTheSelectedPipe();
     void tellsOnceThatTheLinkIsLost_data();
@@ -198,6 +199,25 @@ void DeviceInWindowTest::followsThePresetSwitchOfTheDevice()
     QCOMPARE(studio.pipelineCount(), pipelines);
     QCOMPARE(studio.window.isWindowModified(), button == QDialogButtonBox::Cancel);
     QCOMPARE(::difference(studio.playedPreset(), played), QString());
+}
+
+// While the user names a port, the device leaves the preset that the name is for.
+void DeviceInWindowTest::editsOfAnOpenDialogStayHere()
+{
+    Studio studio;
+    studio.window.deviceConnect();
+    answerDialog([&studio](QWidget &dialog) {
+        studio.device.with([](SimulatedMemory &memory) { memory.load(0); });
+        QTRY_COMPARE(studio.status(), QString("Zentrix is connected, but not in sync."));
+        QTest::keyClicks(dialog.focusWidget(), "LEAD");
+        answerDialog([](QWidget &question) { answer(question, QDialogButtonBox::Cancel); });
+        QTest::keyClick(&dialog, Qt::Key_Return);
+    });
+    studio.window.findChild<QAction *>("actionEditPortNames")->trigger();
+    QTRY_COMPARE(studio.status(), QString("Not connected."));
+    QCOMPARE(studio.window.document().getPortName(PresetNames, PortDir::Input, 0), QString("LEAD"));
+    QCOMPARE(studio.device.with([](SimulatedMemory &memory) { return memory.live().portNames[0]; }),
+             QByteArray());
 }
 
 void DeviceInWindowTest::learnsMappings()
