@@ -14,6 +14,7 @@
 #include <QSvgRenderer>
 
 #include <algorithm>
+#include <functional>
 
 static void registerResources() { Q_INIT_RESOURCE(pipe_pictures); }
 
@@ -99,6 +100,26 @@ void paintLabel(QPainter &painter, const QString &label)
     paintText(painter, label.section('\n', 1), summarySize, end);
 }
 
+// A picture is painted once for each size.
+QPixmap cachedPicture(const QString &name, const QSize &size, double devicePixelRatio,
+                      const std::function<void(QPainter &)> &paint)
+{
+    const QString key =
+        QString("%1 %2 %3")
+            .arg(QString::number(size.width()), QString::number(devicePixelRatio), name);
+    QPixmap picture;
+    if (QPixmapCache::find(key, &picture))
+        return picture;
+    picture = QPixmap(size * devicePixelRatio);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    paint(painter);
+    painter.end();
+    picture.setDevicePixelRatio(devicePixelRatio);
+    QPixmapCache::insert(key, picture);
+    return picture;
+}
+
 } // namespace
 
 QSize pipePictureSize() { return (QSizeF(cardSize) * zoomedDpi()).toSize(); }
@@ -108,24 +129,12 @@ QPixmap pipePicture(const pipe_t &pipe, const QString &label, double devicePixel
     const QString file = pictureFile(pipe);
     if (file.isEmpty())
         return {};
-    const QSize size = pipePictureSize() * devicePixelRatio;
-    const QString key =
-        QString("%1 %2 %3 %4")
-            .arg(QString::number(size.width()), QString::number(devicePixelRatio), file, label);
-    QPixmap picture;
-    if (QPixmapCache::find(key, &picture))
-        return picture;
-    picture = QPixmap(size);
-    picture.fill(Qt::transparent);
-    QPainter painter(&picture);
-    QSvgRenderer(file).render(&painter);
-    painter.scale(double(size.width()) / cardSize.width(),
-                  double(size.height()) / cardSize.height());
-    paintLabel(painter, label);
-    painter.end();
-    picture.setDevicePixelRatio(devicePixelRatio);
-    QPixmapCache::insert(key, picture);
-    return picture;
+    return cachedPicture(file + ' ' + label, pipePictureSize(), devicePixelRatio,
+                         [&](QPainter &painter) {
+                             QSvgRenderer(file).render(&painter);
+                             painter.setWindow({{}, cardSize});
+                             paintLabel(painter, label);
+                         });
 }
 
 QIcon pipeIcon(const pipe_t &pipe, const IPipeNameProvider *names)
@@ -140,17 +149,14 @@ QSize pipeGroupIconSize() { return (QSizeF(32, 24) * zoomedDpi()).toSize(); }
 QIcon pipeGroupIcon(const pipe_t &pipe)
 {
     constexpr QRect signArea{12, 0, 40, 30};
-    const double pixelRatio = qApp->devicePixelRatio();
-    QPixmap picture(pipeGroupIconSize() * pixelRatio);
-    picture.fill(Qt::transparent);
-    QPainter painter(&picture);
-    QSvgRenderer svg(pictureFile(pipe));
-    svg.render(&painter, "card", picture.rect());
-    painter.setWindow(signArea);
-    svg.render(&painter, "sign", svg.boundsOnElement("sign"));
-    painter.end();
-    picture.setDevicePixelRatio(pixelRatio);
-
+    const QString file = pictureFile(pipe);
+    const QPixmap picture =
+        cachedPicture(file, pipeGroupIconSize(), qApp->devicePixelRatio(), [&](QPainter &painter) {
+            QSvgRenderer svg(file);
+            svg.render(&painter, "card", painter.window());
+            painter.setWindow(signArea);
+            svg.render(&painter, "sign", svg.boundsOnElement("sign"));
+        });
     QIcon icon(picture);
     icon.addPixmap(picture, QIcon::Selected); // styles would tint it
     return icon;
