@@ -24,29 +24,36 @@ void paintFrame(QPainter &painter, const QRectF &card, double outset, const QPen
                             radius);
 }
 
-// The current cell shows even without the focus: there the palette adds the next pipe.
-void paintSelection(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index,
-                    const QRectF &card)
+void paintSelection(QPainter &painter, const QStyleOptionViewItem &option, const QRectF &card,
+                    bool isCurrent)
 {
-    const auto *const view = qobject_cast<const QAbstractItemView *>(option.widget);
     const bool isSelected = option.state & QStyle::State_Selected;
-    if (isSelected || (view && view->currentIndex() == index))
+    if (isSelected || isCurrent)
         paintFrame(painter, card, frameWidth / 2,
                    QPen(option.palette.color(QPalette::Text), frameWidth * zoomedDpi(),
                         isSelected ? Qt::SolidLine : Qt::DashLine));
 }
 
+// Shows even without the focus, where the palette adds the next pipe.
+bool isCurrent(const QStyleOptionViewItem &option, const QModelIndex &index)
+{
+    const auto *const view = qobject_cast<const QAbstractItemView *>(option.widget);
+    return view && view->currentIndex() == index;
+}
+
+// Most of the space between cards is left of them and above, which keeps the first ones off the
+// edge of the view. The rest holds the frame.
 QRect cardIn(const QRect &cell)
 {
-    constexpr double margin = 2;
-    return {cell.topLeft() + (QPointF(margin, margin) * zoomedDpi()).toPoint(), pipePictureSize()};
+    constexpr double space = 6;
+    return {cell.topLeft() + (QPointF(space, space) * zoomedDpi()).toPoint(), pipePictureSize()};
 }
 
 void paintPipe(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
 {
     const double scale = zoomedDpi();
     const QRect card = cardIn(option.rect);
-    paintSelection(painter, option, index, card);
+    paintSelection(painter, option, card, isCurrent(option, index));
 
     const QIcon icon = index.data(Qt::DecorationRole).value<QIcon>();
     if (icon.isNull())
@@ -72,7 +79,7 @@ void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const Q
     const double scale = zoomedDpi();
     const QRectF around =
         QRectF(option.rect).adjusted(gap * scale, gap * scale, -gap * scale, -gap * scale);
-    paintSelection(painter, option, index, around);
+    paintSelection(painter, option, around, option.state & QStyle::State_HasFocus);
 
     QFont font = index.data(Qt::FontRole).value<QFont>();
     font.setPixelSize(qRound(fontSize * scale));
@@ -84,15 +91,19 @@ void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const Q
                      QFontMetricsF(font).elidedText(text, Qt::ElideRight, inside.width()));
 }
 
-// An empty card where the next pipeline will start.
+// An empty card where the next pipeline will start. It speaks up while it is the current cell.
 void paintLastRow(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
 {
     constexpr double fontSize = 10;
     const double scale = zoomedDpi();
     const QRect card = cardIn(option.rect);
-    const QColor color = option.palette.color(QPalette::Disabled, QPalette::Text);
-    paintFrame(painter, card, -0.5, QPen(color, scale, Qt::DashLine));
-    paintSelection(painter, option, index, card);
+    const bool isNext = isCurrent(option, index);
+    const QColor color =
+        option.palette.color(isNext ? QPalette::Active : QPalette::Disabled, QPalette::Text);
+    if (isNext)
+        paintSelection(painter, option, card, isNext);
+    else
+        paintFrame(painter, card, -0.5, QPen(color, scale, Qt::DashLine));
     QFont font = option.font;
     font.setPixelSize(qRound(fontSize * scale));
     painter.setFont(font);

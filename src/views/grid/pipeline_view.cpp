@@ -100,7 +100,7 @@ QModelIndex PipelineView::currentSourceIndex() const
 
 void PipelineView::arrange()
 {
-    constexpr QSize cellSize{68, 84};
+    constexpr QSize cellSize{72, 88};
     constexpr int commentHeight = 24;
     if (!m_document)
         return;

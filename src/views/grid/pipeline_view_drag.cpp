@@ -126,12 +126,12 @@ QRect PipelineView::dropBar(const QDropEvent &event, const QModelIndex &target) 
     if (!comment && !movesRow &&
         !m_document->startsPipeline(pipes->pipes.front().record, {row, target.column()})) {
         const int column = std::min(target.column(), table.getColumnCount(row));
-        return {columnViewportPosition(column) - width / 2, place.top(), width, place.height()};
+        return {columnViewportPosition(column), place.top(), width, place.height()};
     }
     // A row that moves down takes the target's place, and a new comment follows the one it meets.
     const bool landsBelow = movesRow ? source.row < row && row < table.getRowCount()
                                      : comment && table.getRowType(row) == table.CommentRow;
-    return {0, (landsBelow ? place.bottom() : place.top()) - width / 2, viewport()->width(), width};
+    return {0, landsBelow ? place.bottom() + 1 : place.top(), viewport()->width(), width};
 }
 
 void PipelineView::showDropBar(const QRect &bar)
