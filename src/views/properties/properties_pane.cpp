@@ -76,6 +76,7 @@ QTreeView *makeTable(PipeModel &model)
     view->setModel(&model);
     view->setItemDelegate(new ParamDelegate(view));
     view->setUniformRowHeights(true);
+    view->setTextElideMode(Qt::ElideMiddle); // many a long name differs at its end alone
     QHeaderView &header = *view->header();
     header.setStretchLastSection(false);
     header.setSectionResizeMode(ValueColumn, QHeaderView::Stretch);
