@@ -35,7 +35,8 @@ private slots:
     void editsWithTheKeyboard();
     void choosesFromItsList();
     void offersPortsThatCloseNoLoop();
-    void choiceThatChangesMoreIsFinal();
+    void valueThatChangesMoreHasNoPreviews_data();
+    void valueThatChangesMoreHasNoPreviews();
     void leavingTheEditorIsFinal();
     void hintsAtRanges();
     void takesControllersFromTheBrowser();
@@ -178,15 +179,38 @@ void ParamDelegateTest::offersPortsThatCloseNoLoop()
     QVERIFY(!isOffered(9));
 }
 
-void ParamDelegateTest::choiceThatChangesMoreIsFinal()
+void ParamDelegateTest::valueThatChangesMoreHasNoPreviews_data()
 {
-    constexpr ParamIndex resolution = 16;
-    show("CC");
-    QPointer<QComboBox> box = open<QComboBox>(resolution);
-    QTest::keyClick(box, Qt::Key_Down);
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<QString>("name");
+    QTest::newRow("resolution") << "CC"
+                                << "Resolution";
+    QTest::newRow("kind of table") << "Note to Degree"
+                                   << "Type";
+    QTest::newRow("length of the table") << "Degree to Note"
+                                         << "Degree Count";
+    QTest::newRow("whole table") << "Scale Remap"
+                                 << "Preset";
+}
+
+// Escape could not bring back what a preview had changed beside the value.
+void ParamDelegateTest::valueThatChangesMoreHasNoPreviews()
+{
+    QFETCH(QString, kind);
+    QFETCH(QString, name);
+    show(qPrintable(kind));
+    const pipe_t before = pipe();
+    const QModelIndexList rows =
+        m_model->match(m_model->index(0, NameColumn), Qt::DisplayRole, name);
+    QPointer<QWidget> editor = open(rows.first().data(ParamIdRole).toInt());
+    QTest::keyClick(editor, Qt::Key_Down);
+    QCOMPARE(pipe() != before, m_undo->count() == 1);
+    if (m_undo->count() == 0)
+        QTest::keyClick(editor, Qt::Key_Return);
+    QTRY_VERIFY(!editor);
     QCOMPARE(m_undo->count(), 1);
-    QTRY_VERIFY(!box);
-    QCOMPARE(m_undo->count(), 1);
+    m_undo->undo();
+    QCOMPARE(pipe(), before);
 }
 
 void ParamDelegateTest::leavingTheEditorIsFinal()

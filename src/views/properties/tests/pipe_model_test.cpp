@@ -24,6 +24,19 @@ struct LiveDevice final : ILiveDeviceInfo {
     std::uint32_t value = 0;
 };
 
+// Calls MIDI C "%2", which texts must not take for a place to fill.
+struct OddNames final : BasePipeNameProvider {
+    QString portName(int *origin, PortDir direction, port_t port, int mode) const override
+    {
+        const QString name = BasePipeNameProvider::portName(origin, direction, port, mode);
+        if (port != 2)
+            return name;
+        if (origin)
+            *origin = Preset;
+        return "%2";
+    }
+};
+
 // A preset with one pipe behind an Input, and the model that shows it.
 struct ShownPipe {
     explicit ShownPipe(pipe_t record)
@@ -75,7 +88,7 @@ struct ShownPipe {
     QUndoStack undo;
     std::unique_ptr<PipelineModel> document = std::make_unique<PipelineModel>(undo, sync);
     LiveDevice device;
-    BasePipeNameProvider names;
+    OddNames names;
     PipeModel model{names};
     QAbstractItemModelTester tester{&model, QAbstractItemModelTester::FailureReportingMode::QtTest};
     pipe_id_t id = 0;
@@ -221,7 +234,7 @@ void PipeModelTest::mapsControls()
     QCOMPARE(pipe.cell(1, MapColumn).data(MappingOpRole).toInt(), int(LearnMapping));
     const MidiMappings::param_info_t learned = learnedMapping(message(2, 0x99, 60));
     model.applyLearnedMapping(learned);
-    const QString note = "MIDI C Ch10 Scale: Note On C4 [0 ↔ 127]";
+    const QString note = "MIDI %2 Ch10 Scale: Note On C4 [0 ↔ 127]";
     QCOMPARE(pipe.mappings(1), QStringList{note});
     QCOMPARE(finished.size(), 1);
     QCOMPARE(pipe.cell(1, MapColumn).data(MappingOpRole).toInt(), int(NoMappingOp));
