@@ -35,9 +35,8 @@ MainWindow::MainWindow()
     setCentralWidget(m_grid);
     addPane(Qt::LeftDockWidgetArea, "pipesWidget", tr("Pipes"), m_palette);
     addPane(Qt::RightDockWidgetArea, "propertiesWidget", tr("Properties"), m_properties);
-    QDockWidget *const monitor =
-        addPane(Qt::RightDockWidgetArea, "eventMonitorWidget", tr("MIDI Monitor"), m_monitor);
-    tabifyDockWidget(monitor, addPane(Qt::RightDockWidgetArea, "helpWidget", tr("Help"), m_help));
+    addPane(Qt::RightDockWidgetArea, "eventMonitorWidget", tr("MIDI Monitor"), m_monitor);
+    addPane(Qt::RightDockWidgetArea, "helpWidget", tr("Help"), m_help);
     addPane(Qt::BottomDockWidgetArea, "descriptionWidget", tr("Description"), m_description);
     setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);

@@ -34,7 +34,9 @@ void MainWindow::restoreSettings()
 {
     if (!restoreGeometry(windowGeometry.value()))
         resize(1280, 800);
+    // Panes that shared a place already would not get their sizes back.
     if (!restoreState(paneLayout.value())) {
+        tabifyDockWidget(pane("eventMonitorWidget"), pane("helpWidget"));
         resizeDocks({pane("pipesWidget"), pane("propertiesWidget")}, {1, 340}, Qt::Horizontal);
         resizeDocks({pane("descriptionWidget")}, {110}, Qt::Vertical);
         resizeDocks({pane("propertiesWidget"), pane("helpWidget")}, {450, 250}, Qt::Vertical);
