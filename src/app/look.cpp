@@ -17,9 +17,12 @@ public:
                   QStyleHintReturn *returned) const override
     {
         constexpr int toolTipDelay = 400; // ms
-        return hint == SH_ToolTip_WakeUpDelay
-                   ? toolTipDelay
-                   : QProxyStyle::styleHint(hint, option, widget, returned);
+        if (hint == SH_ToolTip_WakeUpDelay)
+            return toolTipDelay;
+        // Without an icon theme, Qt has old ones of its own.
+        if (hint == SH_DialogButtonBox_ButtonsHaveIcons && !QIcon::hasThemeIcon("dialog-ok"))
+            return false;
+        return QProxyStyle::styleHint(hint, option, widget, returned);
     }
 };
 
