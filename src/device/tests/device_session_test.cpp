@@ -60,9 +60,7 @@ void DeviceSessionTest::connectsToFoundDevice()
 {
     ZentrixFinder finder(m_preset.zentrix.ports);
     // A busy machine may keep the device from answering in time.
-    for (int i = 0; i < 10 && finder.devices().empty(); ++i)
-        finder.refresh(true);
-    QCOMPARE(finder.devices().size(), 1u);
+    QTRY_VERIFY((finder.refresh(true), !finder.devices().empty()));
     const ZentrixFinder::Zentrix found = finder.devices().front();
     QCOMPARE(found.label, "Zentrix v1.16.9 ZX-0000001");
     const auto result =

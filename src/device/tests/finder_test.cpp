@@ -31,7 +31,8 @@ struct Listener final : ZentrixFinder::IListener {
 // A busy machine may keep a device from answering in time. People see it a second later.
 void scanFor(std::size_t count, ZentrixFinder &finder)
 {
-    for (int i = 0; i < 10 && finder.devices().size() != count; ++i)
+    const QDeadlineTimer patience(20'000);
+    while (finder.devices().size() != count && !patience.hasExpired())
         finder.refresh(true);
 }
 
@@ -123,6 +124,8 @@ void FinderTest::listsDevices()
     const QString mini = "Zentrix Mini v1.12.0 ZX-0000001";
     QCOMPARE(found, QStringList({"Stage left v1.16.9 ZX-0000002", mini}));
 
+    named.unplug();
+    scanFor(1, finder);
     Listener listener;
     finder.setListener(&listener);
     const CommHandle port = finder.findByLabel(mini)->input;
@@ -134,7 +137,7 @@ void FinderTest::listsDevices()
     QCOMPARE(listener.changes.last(), "+-");
 
     old.plug();
-    scanFor(2, finder);
+    scanFor(1, finder);
     QCOMPARE(listener.changes.last(), "+" + mini + '-');
     QCOMPARE(finder.findBySerial(serial_number_t::parse("zx-0000001"))->input, port);
 }
