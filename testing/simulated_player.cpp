@@ -35,6 +35,7 @@ void SimulatedPlayer::advance(quint32 ticks)
 
 void SimulatedPlayer::send(const midi_event_t &event)
 {
+    constexpr std::size_t rememberedEvents = 1000;
     m_sent.push_back(event);
     if (m_sent.size() > rememberedEvents)
         m_sent.pop_front();

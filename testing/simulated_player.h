@@ -10,8 +10,6 @@
 class SimulatedPlayer final : private IMidiEventTransport
 {
 public:
-    static constexpr std::size_t rememberedEvents = 1000;
-
     SimulatedPlayer(HeapPipes &preset, QByteArray &probeStream) : m_encoder(probeStream)
     {
         play(preset);
