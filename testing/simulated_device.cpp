@@ -112,14 +112,14 @@ std::vector<BoxComMessage> SimulatedDevice::takeRequests()
 
 void SimulatedDevice::run(const std::stop_token &stop)
 {
-    constexpr auto longestWait = 5ms;
     while (!stop.stop_requested()) {
         std::unique_lock lock(m_mutex);
         const std::shared_ptr<PseudoTerminal> line = m_line;
+        const auto longestWait = m_lateFrames.empty() ? 20ms : 1ms;
         lock.unlock();
         const bool isReadable = line && line->waitReadable(longestWait);
         if (!line)
-            std::this_thread::sleep_for(longestWait);
+            std::this_thread::sleep_for(5ms);
 
         lock.lock();
         m_memory.advance();
