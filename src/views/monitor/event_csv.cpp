@@ -4,6 +4,8 @@
 
 #include <QTextStream>
 
+#include <algorithm>
+
 namespace {
 
 void writeLine(QTextStream &file, QStringList fields)

@@ -29,9 +29,9 @@ constexpr struct {
     const char *text; // that there is room for at first
     Setting<int> width;
 } columns[] = {
-    {EventModel::Timestamp, " 00:00.000",        {"event_monitor/timestamp_width"}},
-    {EventModel::Type,      "Param Chg.",        {"event_monitor/type_width"}     },
-    {EventModel::Incoming,  "Ch. 16 Note On C4", {"event_monitor/incoming_width"} },
+    {EventModel::Timestamp, " 00:00.000",           {"event_monitor/timestamp_width"}},
+    {EventModel::Type,      "Event",                {"event_monitor/type_width"}     },
+    {EventModel::Incoming,  "Ch. 1 Note On C4 100", {"event_monitor/incoming_width"} },
 };
 constexpr struct {
     EventModel::Column side;
@@ -68,9 +68,11 @@ QTableView *makeTable(EventModel &events)
     header.setSectionsClickable(false);
     header.setHighlightSections(false);
     header.setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    const QFontMetrics metrics = view->fontMetrics();
+    const int space = metrics.averageCharWidth();
+    header.setMinimumSectionSize(4 * space);
     for (const auto &column : columns)
-        header.resizeSection(column.column, view->fontMetrics().horizontalAdvance(column.text) +
-                                                2 * view->fontMetrics().averageCharWidth());
+        header.resizeSection(column.column, metrics.horizontalAdvance(column.text) + space);
     return view;
 }
 
