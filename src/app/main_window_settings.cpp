@@ -37,7 +37,7 @@ void MainWindow::restoreSettings()
     // Panes that shared a place already would not get their sizes back.
     if (!restoreState(paneLayout.value())) {
         tabifyDockWidget(pane("eventMonitorWidget"), pane("helpWidget"));
-        resizeDocks({pane("pipesWidget"), pane("propertiesWidget")}, {1, 340}, Qt::Horizontal);
+        resizeDocks({pane("pipesWidget"), pane("propertiesWidget")}, {1, 420}, Qt::Horizontal);
         resizeDocks({pane("descriptionWidget")}, {110}, Qt::Vertical);
         resizeDocks({pane("propertiesWidget"), pane("helpWidget")}, {450, 250}, Qt::Vertical);
     }
