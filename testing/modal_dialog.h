@@ -9,12 +9,13 @@
 #include <functional>
 
 // Answers the next dialog or menu that waits for the user. Call it before what opens the dialog.
+// One that went before it became the active window would take the focus from its parent afterwards.
 inline void answerDialog(const std::function<void(QWidget &dialog)> &answer)
 {
     QTimer::singleShot(0, qApp, [answer] {
         QWidget *const menu = QApplication::activePopupWidget();
         QWidget *const dialog = menu ? menu : QApplication::activeModalWidget();
-        if (dialog)
+        if (dialog && (menu || dialog->isActiveWindow()))
             answer(*dialog);
         else
             answerDialog(answer);
