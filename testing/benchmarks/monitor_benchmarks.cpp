@@ -39,7 +39,7 @@ struct FilledMonitor {
     DummySync sync;
     QUndoStack undo;
     PipelineModel document{undo, sync};
-    SyncedPipeNameProvider names{sync, document};
+    SyncedPipeNameProvider names{document};
     PipeModel parameters{names};
     EventMonitor monitor{parameters};
     const QAbstractItemModel &rows = *monitor.findChild<QTableView *>()->model();
