@@ -105,6 +105,8 @@ PropertiesPane::PropertiesPane(const IPipeNameProvider &names, QWidget *parent)
 
     connect(&m_model, &PipeModel::modelAboutToBeReset, this, [this] { m_stateBefore = state(); });
     connect(&m_model, &PipeModel::pipeShown, this, &PropertiesPane::onPipeShown);
+    // Only mappings come as single rows. The user wants to see a new one.
+    connect(&m_model, &PipeModel::rowsInserted, m_view, &QTreeView::expand);
     connect(&m_model, &PipeModel::dataChanged, this, [this] {
         if (m_preview)
             m_preview->setPipe(m_model.record());

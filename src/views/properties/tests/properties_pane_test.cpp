@@ -22,6 +22,7 @@ class PropertiesPaneTest : public QObject
 private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void init();
+    void showsNewMappings();
     void keepsItsPlaceWhenRowsChange();
     void goesToTheParameterThatChangedTheRows();
     void actionsEditThePipe();
@@ -66,6 +67,17 @@ void PropertiesPaneTest::change(ParamIndex param, std::uint32_t value)
     QSignalSpy shown(&m_pane->model(), &PipeModel::pipeShown);
     m_document.setPipeParameter(m_id, m_document.getPipeById(m_id), param, value);
     QTRY_COMPARE(shown.size(), 1);
+}
+
+void PropertiesPaneTest::showsNewMappings()
+{
+    constexpr ParamIndex semitones = 1;
+    show("Transpose");
+    PipeModel &model = m_pane->model();
+    const QModelIndex param = model.indexOfParam(semitones);
+    model.startMapping(param, LearnMapping);
+    model.applyLearnedMapping({{}, 0, 7});
+    QVERIFY(!m_pane->view().visualRect(model.index(0, NameColumn, param)).isEmpty());
 }
 
 void PropertiesPaneTest::keepsItsPlaceWhenRowsChange()
