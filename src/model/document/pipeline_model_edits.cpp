@@ -175,7 +175,7 @@ QModelIndex PipelineModel::addNewPipe(StoredPipe pipe, const QModelIndex &target
     if (chooseFreePort && pipe.record.kind() == kind::output) {
         const int port = static_cast<int>(pipe_get_param(pipe.record, portParam));
         if (const std::optional<port_t> freePort = m_table.findLoopFreePort(port, cell.row))
-            midilib::kindOf(pipe.record)->setParam({.pipe = &pipe.record}, portParam, *freePort);
+            pipe_set_param(pipe.record, portParam, *freePort);
     }
     const int lost = static_cast<int>(pipe.mappings.size()) - m_store.freeCount();
     if (lost > 0)

@@ -11,12 +11,6 @@ constexpr int paramCount = ParamMapping::maxParameter + 1;
 // One parameter can reset another that comes before it.
 constexpr int passes = 3;
 
-void setParam(pipe_t &pipe, ParamIndex param, std::uint32_t value)
-{
-    if (const midilib::IPipe *const kind = midilib::kindOf(pipe))
-        kind->setParam({.pipe = &pipe}, param, value);
-}
-
 } // namespace
 
 std::vector<ParamUpdate::Change> changesBack(const pipe_t &before, const pipe_t &after,
@@ -34,7 +28,7 @@ std::vector<ParamUpdate::Change> changesBack(const pipe_t &before, const pipe_t 
     const auto restore = [&](ParamIndex param) {
         if (param < 0 || param >= paramCount || pipe_get_param(pipe, param) == wanted[param])
             return;
-        setParam(pipe, param, wanted[param]);
+        pipe_set_param(pipe, param, wanted[param]);
         changes.emplace_back(param, wanted[param]);
     };
     for (const auto &[param, value] : edited | std::views::reverse)

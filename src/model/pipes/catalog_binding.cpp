@@ -19,11 +19,6 @@ std::optional<int> integer(const QJsonObject &binding, const char *key, int mini
     return number;
 }
 
-void set(pipe_t &pipe, ParamIndex param, int value)
-{
-    midilib::kindOf(pipe)->setParam({.pipe = &pipe}, param, static_cast<std::uint32_t>(value));
-}
-
 } // namespace
 
 std::optional<pipe_t> pipeFromCatalogBinding(const QJsonObject &binding, const pipe_t &current)
@@ -56,18 +51,18 @@ std::optional<pipe_t> pipeFromCatalogBinding(const QJsonObject &binding, const p
         pipe[1] = fresh[1]; // the controllers that values come in on
         pipe[2] = fresh[2];
     }
-    set(pipe, msbParam, msb.value_or(0));
-    set(pipe, lsbParam, lsb.value_or(0));
+    pipe_set_param(pipe, msbParam, msb.value_or(0));
+    pipe_set_param(pipe, lsbParam, lsb.value_or(0));
     cc_set_value_settings(
         pipe, {static_cast<std::uint16_t>(*minimum), static_cast<std::uint16_t>(*maximum),
                static_cast<std::uint8_t>(*resolution), static_cast<std::uint8_t>(updateOn)});
     cc_set_catalog_id(pipe, static_cast<std::uint16_t>(*product));
-    set(pipe, firstEmitFlag, binding["always_emit_select"].toInt() != 0);
-    set(pipe, firstEmitFlag + 1, binding["always_emit_both_values"].toInt() != 0);
-    set(pipe, firstEmitFlag + 2, binding["always_emit_end"].toInt() != 0);
+    pipe_set_param(pipe, firstEmitFlag, binding["always_emit_select"].toInt() != 0);
+    pipe_set_param(pipe, firstEmitFlag + 1, binding["always_emit_both_values"].toInt() != 0);
+    pipe_set_param(pipe, firstEmitFlag + 2, binding["always_emit_end"].toInt() != 0);
     if (!keepsChannel) {
-        set(pipe, channelParam, *newChannel - 1);
-        set(pipe, useIncomingChannel, false);
+        pipe_set_param(pipe, channelParam, *newChannel - 1);
+        pipe_set_param(pipe, useIncomingChannel, false);
     }
     return pipe;
 }
