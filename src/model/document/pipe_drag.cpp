@@ -1,7 +1,6 @@
 #include "model/document/pipe_drag.h"
 
-#include <QDataStream>
-#include <QtEndian>
+#include "model/files/record_stream.h"
 
 #include <map>
 
@@ -42,12 +41,10 @@ void readMappings(const QByteArray &bytes, std::vector<StoredPipe> &pipes)
         stream >> pipe >> count;
         for (int i = 0; i < count && !stream.atEnd(); ++i) {
             qint8 slot = 0;
-            qint64 bits = 0;
-            stream >> slot >> bits;
-            MidiMappings::param_info_t info{{}, 0, static_cast<std::uint8_t>(slot)};
-            qToLittleEndian(bits, &info.mapping);
+            ParamMapping mapping;
+            stream >> slot >> mapping;
             if (slot >= 0)
-                mappings[pipe].push_back(info);
+                mappings[pipe].push_back({mapping, 0, static_cast<std::uint8_t>(slot)});
         }
     }
     if (stream.status() != QDataStream::Ok)
@@ -68,10 +65,7 @@ void write(QMimeData &data, const PipeDrag &drag)
     pipes << static_cast<qint32>(drag.source.column) << static_cast<qint32>(drag.source.row);
     qint32 mapped = 0;
     for (const StoredPipe &pipe : drag.pipes) {
-        const pipe_t &record = pipe.record;
-        pipes << static_cast<qint8>(record[10]) << qFromLittleEndian<qint32>(&record.bytes[0])
-              << qFromLittleEndian<qint32>(&record.bytes[4])
-              << qFromLittleEndian<qint16>(&record.bytes[8]);
+        pipes << pipe.record;
         mapped += pipe.mappings.empty() ? 0 : 1;
     }
     mappings << mapped;
@@ -80,7 +74,7 @@ void write(QMimeData &data, const PipeDrag &drag)
             continue;
         mappings << static_cast<qint32>(i) << static_cast<qint32>(drag.pipes[i].mappings.size());
         for (const MidiMappings::param_info_t &info : drag.pipes[i].mappings)
-            mappings << static_cast<qint8>(info.slot) << qFromLittleEndian<qint64>(&info.mapping);
+            mappings << static_cast<qint8>(info.slot) << info.mapping;
     }
     pipes.putInto(data, pipesFormat);
     mappings.putInto(data, mappingsFormat);
@@ -109,15 +103,8 @@ std::optional<PipeDrag> readPipes(const QMimeData &data)
     stream >> column >> row;
     drag.source = {row, column};
     while (!stream.atEnd() && drag.pipes.size() < maxPipes) {
-        qint8 kindByte;
-        qint32 low, middle;
-        qint16 high;
-        stream >> kindByte >> low >> middle >> high;
         pipe_t pipe;
-        pipe[10] = static_cast<std::uint8_t>(kindByte);
-        qToLittleEndian(low, &pipe.bytes[0]);
-        qToLittleEndian(middle, &pipe.bytes[4]);
-        qToLittleEndian(high, &pipe.bytes[8]);
+        stream >> pipe;
         if (stream.status() != QDataStream::Ok || pipe.kind() == 0 || pipe.kind() >= kind::count)
             return {};
         drag.pipes.push_back({pipe, {}, {}});

@@ -3,11 +3,9 @@
 #include "engine/midi_pipeline.h"
 #include "engine/pipe_graph.h"
 #include "model/files/legacy_pipe.h"
-
-#include <QtEndian>
+#include "model/files/record_stream.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 
@@ -23,13 +21,6 @@ struct ReadPipes {
     std::map<int, pipe_id_t> slotOf; // by ordinal
     std::map<std::pair<int, ParamIndex>, std::pair<pipe_id_t, ParamIndex>> movedParams;
 };
-
-QDataStream &operator<<(QDataStream &stream, const pipe_t &pipe)
-{
-    return stream << static_cast<qint8>(pipe[10]) << qFromLittleEndian<qint32>(&pipe.bytes[0])
-                  << qFromLittleEndian<qint32>(&pipe.bytes[4])
-                  << qFromLittleEndian<qint16>(&pipe.bytes[8]);
-}
 
 // The pipelines from top to bottom.
 std::vector<pipe_id_t> firstPipes(const MidiPipes &pipes)
@@ -77,7 +68,7 @@ void writeMappings(QDataStream &stream, const MidiMappings &mappings, const Ordi
             ParamMapping mapping;
             mappings.getEntry(id, mapping);
             stream << static_cast<qint8>(ordinals[mapping.pipe]) << static_cast<qint8>(slot)
-                   << qFromLittleEndian<qint64>(&mapping);
+                   << mapping;
         }
     }
 }
@@ -146,12 +137,10 @@ bool readMappings(QDataStream &stream, int format, MidiMappings &mappings, const
         return false;
     for (int i = 0; i < count; ++i) {
         qint8 ordinal, slot;
-        qint64 bits;
-        stream >> ordinal >> slot >> bits;
+        ParamMapping mapping;
+        stream >> ordinal >> slot >> mapping;
         if (stream.status() != QDataStream::Ok)
             return false;
-        ParamMapping mapping;
-        qToLittleEndian(bits, &mapping);
         if (format < firstWithMappingModes)
             upgradeMapping(mapping);
 
