@@ -1,9 +1,11 @@
 #include "model/files/legacy_pipe.h"
 
 #include "engine/kinds/filter_pipes.h"
+#include "engine/kinds/lfo_pipes.h"
 #include "engine/kinds/scale_pipes.h"
 #include "engine/kinds/transform_pipe.h"
 #include "engine/pipe_kind.h"
+#include "model/files/record_stream.h"
 
 #include <QtEndian>
 
@@ -19,7 +21,7 @@ using Changes = std::initializer_list<std::pair<ParamIndex, std::uint32_t>>;
 void set(pipe_t &pipe, Changes changes)
 {
     for (const auto &[param, value] : changes)
-        midilib::kindOf(pipe)->setParam({.pipe = &pipe}, param, value);
+        pipe_set_param(pipe, param, value);
 }
 
 void copyFlags(const pipe_t &from, pipe_t &to)
@@ -65,79 +67,65 @@ std::vector<UpgradedPipe> upgradeFilter(const pipe_t &old, int format)
     return pipes;
 }
 
-void upgradeClock(pipe_t &pipe, int format)
+void upgradeClock(pipe_t &pipe)
 {
     constexpr Field outputPorts{6, 0, 16};
-    if (format <= 260) {
-        const bool isStarted = pipe[7] != 0;
-        outputPorts.write(pipe, pipe[6]);
-        set(pipe, {
-                      {2, isStarted}
-        });
-    }
-    if (format <= 273)
-        set(pipe, {
-                      {22, 4},
-                      {23, 2}
-        }); // four quarters
+    constexpr ParamIndex started = 2;
+    const bool isStarted = pipe[7] != 0;
+    outputPorts.write(pipe, pipe[6]);
+    pipe_set_param(pipe, started, isStarted);
 }
 
+using namespace transform_param;
+
+// What an output of the Transform pipe is filled with.
+enum Source : std::uint8_t { Arg1, Arg2, ChannelArg, InputData1, InputData2, IncomingChannel };
+constexpr Source dataSources[] = {Arg1, Arg2, InputData1, InputData2};
+
+// clang-format off
 UpgradedPipe upgradeFirstTransform(const pipe_t &old)
 {
     constexpr std::uint8_t types[] = {0, 0, 3, 4, 6, 8, 9, 10};
     pipe_t pipe = make_transform_pipe();
     set(pipe, {
-                  {2,                    lookUp(types, old[0])},
-                  {3,                    lookUp(types,                                old[1])},
-                  {1,             old[2] != 0 ? 2 : 0},
-                  {6,old[3] & 0x7F       },
-                  {7,                   0                       },
-                  {8, 1},
-                  {9,                   0                                         },
-                  {11, 0},
-                  {12,                   5                                                           },
-                  {10, 1},
-                  {13,                   0                                                                             },
-                  {14, 127},
-                  {15,                 0                                                                                             },
-                  {16,   127}
+        {inputType,          lookUp(types, old[0])},
+        {outputType,         lookUp(types, old[1])},
+        {mode,               old[2] != 0 ? 2 : 0},
+        {arg1,               old[3] & 0x7F},
+        {arg2,               0},
+        {prioritizeRealtime, true},
+        {inputChannel,       0},
+        {channelArg,         0},
+        {channelSource,      IncomingChannel},
+        {anyChannel,         true},
+        {data1Low,           0},
+        {data1High,          127},
+        {data2Low,           0},
+        {data2High,          127},
     });
     if (old[0] == 1 || old[0] == 2)
-        set(pipe, {
-                      {4, 4},
-                      {5, 3}
-        });
+        set(pipe, {{data1Source, InputData2}, {data2Source, InputData1}});
     else if (old[0] <= 7)
-        set(pipe, {
-                      {4, 3},
-                      {5, 4}
-        });
+        set(pipe, {{data1Source, InputData1}, {data2Source, InputData2}});
     if (old[1] == 2)
-        set(pipe, {
-                      {4, 0},
-                      {5, 3}
-        });
+        set(pipe, {{data1Source, Arg1}, {data2Source, InputData1}});
     copyFlags(old, pipe);
-    return {
-        pipe, {{1, 2}, {2, 3}, {3, 6}, {4, 1}}
-    };
+    return {pipe, {{1, inputType}, {2, outputType}, {3, arg1}, {4, mode}}};
 }
-
-constexpr std::uint8_t transformSources[] = {0, 1, 3, 4};
 
 pipe_t upgradeSecondTransform(const pipe_t &old)
 {
     constexpr std::uint8_t types[] = {0, 1, 3, 4, 5, 6, 8, 9, 10};
     pipe_t pipe = make_transform_pipe();
     set(pipe, {
-                  {2,                                  lookUp(types,                             old[0])},
-                  {3,                                  lookUp(types,                                                                          old[1])},
-                  {1,                           old[2] <= 2 ? old[2] : 0},
-                  {6,old[3] & 0x7F                              },
-                  {7,                                      old[4] & 0x7F                                               },
-                  {8,old[5] & 1},
-                  {4,                                         transformSources[old[5] >> 1 & 3]                                                                                                        },
-                  {5,transformSources[old[5] >> 3 & 3]}
+        {inputType,          lookUp(types, old[0])},
+        {outputType,         lookUp(types, old[1])},
+        {mode,               old[2] <= 2 ? old[2] : 0},
+        {arg1,               old[3] & 0x7F},
+        {arg2,               old[4] & 0x7F},
+        {prioritizeRealtime, old[5] & 1},
+        {data1Source,        dataSources[old[5] >> 1 & 3]},
+        {data2Source,        dataSources[old[5] >> 3 & 3]},
     });
     copyFlags(old, pipe);
     return pipe;
@@ -148,28 +136,29 @@ pipe_t upgradeThirdTransform(const pipe_t &old)
     const unsigned word = old[0] | old[1] << 8;
     pipe_t pipe = make_transform_pipe();
     set(pipe, {
-                  {2,  word >> 11                     },
-                  {3,  word >> 6 & 0x1F               },
-                  {1,  word >> 4 & 3                  },
-                  {4,  transformSources[word >> 2 & 3]},
-                  {5,  transformSources[word & 3]     },
-                  {6,  old[2] & 0x7F                  },
-                  {7,  old[3] & 0x7F                  },
-                  {8,  old[5] >> 7                    },
-                  {11, old[4] & 0x0F                  },
-                  {12, old[2] & 0x80 ? 5 : 2          },
-                  {9,  old[4] >> 4                    },
-                  {10, old[3] >> 7                    },
-                  {13, old[5] & 0x7F                  },
-                  {14, old[6] & 0x7F                  },
-                  {17, old[6] >> 7                    },
-                  {15, old[7] & 0x7F                  },
-                  {16, old[8] & 0x7F                  },
-                  {18, old[7] >> 7                    }
+        {inputType,          word >> 11},
+        {outputType,         word >> 6 & 0x1F},
+        {mode,               word >> 4 & 3},
+        {data1Source,        dataSources[word >> 2 & 3]},
+        {data2Source,        dataSources[word & 3]},
+        {arg1,               old[2] & 0x7F},
+        {arg2,               old[3] & 0x7F},
+        {prioritizeRealtime, old[5] >> 7},
+        {channelArg,         old[4] & 0x0F},
+        {channelSource,      old[2] & 0x80 ? IncomingChannel : ChannelArg},
+        {inputChannel,       old[4] >> 4},
+        {anyChannel,         old[3] >> 7},
+        {data1Low,           old[5] & 0x7F},
+        {data1High,          old[6] & 0x7F},
+        {data1Match,         old[6] >> 7},
+        {data2Low,           old[7] & 0x7F},
+        {data2High,          old[8] & 0x7F},
+        {data2Match,         old[7] >> 7},
     });
     copyFlags(old, pipe);
     return pipe;
 }
+// clang-format on
 
 UpgradedPipe upgradeTransform(const pipe_t &old, int format)
 {
@@ -207,24 +196,10 @@ void upgradeSyncedRate(pipe_t &pipe)
         {768,  1536},
         {1536, 3072},
     };
-    constexpr ParamIndex rate = 3;
-    const std::uint32_t present = pipe_get_param(pipe, rate);
+    const std::uint32_t present = pipe_get_param(pipe, lfo::rate);
     const auto row = std::ranges::find_if(rates, [=](const auto &r) { return r[0] == present; });
     if (row != std::end(rates))
-        set(pipe, {
-                      {rate, (*row)[1]}
-        });
-}
-
-void upgradeLfo(pipe_t &pipe, int format)
-{
-    constexpr ParamIndex syncToBPM = 12, oneShot = 16;
-    if (format <= 263)
-        set(pipe, {
-                      {oneShot, 0}
-        });
-    if (format <= 274 && pipe.kind() == kind::lfoModifier && pipe_get_param(pipe, syncToBPM))
-        upgradeSyncedRate(pipe);
+        pipe_set_param(pipe, lfo::rate, (*row)[1]);
 }
 
 // The table stood in the same nibbles, its base in another byte. Old bypass flags never counted.
@@ -240,74 +215,50 @@ UpgradedPipe upgradeScaleRemap(const pipe_t &old)
     };
 }
 
+// A parameter that a kind got after a format, and the value that leaves older pipes as they were.
+struct Addition {
+    int kind, after;
+    ParamIndex param;
+    std::uint32_t value;
+};
+
+// clang-format off
+constexpr Addition additions[] = {
+    {kind::limiter,     262, 4,            0},
+    {kind::limiter,     262, 5,            true}, // any id
+    {kind::rescale,     262, 6,            0},
+    {kind::rescale,     262, 7,            true}, // any id
+    {kind::equalizer,   262, 4,            0},    // velocity by note
+    {kind::microScale,  262, 19,           60},   // middle C...
+    {kind::microScale,  262, 20,           0x4382D013}, // ...at 261.62558 Hz
+    {kind::lfoSource,   263, lfo::oneShot, false},
+    {kind::lfoModifier, 263, lfo::oneShot, false},
+    {kind::dispatcher,  264, 17,           0},    // round robin
+    {kind::dispatcher,  264, 18,           ~0u},  // surplus notes take the oldest channel
+    {kind::dispatcher,  264, 19,           156},  // 50 ms
+    {kind::clock,       273, 22,           4},    // four...
+    {kind::clock,       273, 23,           2},    // ...quarters
+    {kind::harmonizer,  276, 11,           12},   // steps per octave
+    {kind::arpeggiator, 276, 11,           12},
+    {kind::randomizer,  276, 5,            12},
+};
+// clang-format on
+
 std::vector<UpgradedPipe> upgradePipeRecord(pipe_t pipe, int format)
 {
-    switch (pipe.kind()) {
-    case kind::filterType:
+    if (pipe.kind() == kind::filterType)
         return upgradeFilter(pipe, format);
-    case kind::transform:
+    if (pipe.kind() == kind::transform)
         return {upgradeTransform(pipe, format)};
-    case kind::scaleRemap:
-        if (format <= 276)
-            return {upgradeScaleRemap(pipe)};
-        break;
-    case kind::clock:
-        upgradeClock(pipe, format);
-        break;
-    case kind::lfoSource:
-    case kind::lfoModifier:
-        upgradeLfo(pipe, format);
-        break;
-    case kind::limiter:
-        if (format <= 262)
-            set(pipe, {
-                          {4, 0},
-                          {5, 1}
-            }); // any id
-        break;
-    case kind::rescale:
-        if (format <= 262)
-            set(pipe, {
-                          {6, 0},
-                          {7, 1}
-            }); // any id
-        break;
-    case kind::equalizer:
-        if (format <= 262)
-            set(pipe, {
-                          {4, 0}
-            }); // velocity by note
-        break;
-    case kind::microScale:
-        if (format <= 262)
-            set(pipe, {
-                          {19, 60        },
-                          {20, 0x4382D013}
-            }); // middle C at 261.62558 Hz
-        break;
-    case kind::dispatcher:
-        if (format <= 264)
-            set(pipe, {
-                          {17, 0  },
-                          {18, ~0u},
-                          {19, 156}
-            });
-        break;
-    case kind::harmonizer:
-    case kind::arpeggiator:
-        if (format <= 276)
-            set(pipe, {
-                          {11, 12}
-            }); // steps per octave
-        break;
-    case kind::randomizer:
-        if (format <= 276)
-            set(pipe, {
-                          {5, 12}
-            }); // steps per octave
-        break;
-    default:
-        break;
+    if (pipe.kind() == kind::scaleRemap && format <= 276)
+        return {upgradeScaleRemap(pipe)};
+    if (pipe.kind() == kind::clock && format <= 260)
+        upgradeClock(pipe);
+    if (pipe.kind() == kind::lfoModifier && format <= 274 && pipe_get_param(pipe, lfo::syncToBPM))
+        upgradeSyncedRate(pipe);
+    for (const auto &[kind, after, param, value] : additions) {
+        if (kind == pipe.kind() && format <= after)
+            pipe_set_param(pipe, param, value);
     }
     return {
         {pipe, {}}
@@ -318,20 +269,16 @@ std::vector<UpgradedPipe> upgradePipeRecord(pipe_t pipe, int format)
 
 std::vector<UpgradedPipe> readPipeRecord(QDataStream &stream, int format)
 {
-    qint32 low = 0, middle = 0;
-    qint16 high = 0;
     pipe_t pipe;
     if (format >= firstWithTenParameterBytes) {
-        qint8 kindByte = 0;
-        stream >> kindByte >> low >> middle >> high;
-        pipe[10] = static_cast<std::uint8_t>(kindByte);
-    } else {
-        qint16 kindWord = 0;
-        stream >> kindWord >> low >> middle;
-        pipe[10] = static_cast<std::uint8_t>((kindWord & 0xFF) | (kindWord >> 8 & 0xC0));
+        stream >> pipe;
+        return upgradePipeRecord(pipe, format);
     }
+    qint16 kindWord;
+    qint32 low, middle;
+    stream >> kindWord >> low >> middle;
+    pipe[10] = static_cast<std::uint8_t>((kindWord & 0xFF) | (kindWord >> 8 & 0xC0));
     qToLittleEndian(low, &pipe.bytes[0]);
     qToLittleEndian(middle, &pipe.bytes[4]);
-    qToLittleEndian(high, &pipe.bytes[8]);
     return upgradePipeRecord(pipe, format);
 }

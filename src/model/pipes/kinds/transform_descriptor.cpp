@@ -1,3 +1,4 @@
+#include "engine/kinds/transform_pipe.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/kinds/descriptors.h"
 #include "model/pipes/table_pipe.h"
@@ -6,26 +7,7 @@
 
 namespace {
 
-enum Param : ParamIndex {
-    mode = 1,
-    inputType,
-    outputType,
-    data1Source,
-    data2Source,
-    arg1,
-    arg2,
-    prioritizeRealtime,
-    inputChannel,
-    anyChannel,
-    channelArg,
-    channelSource,
-    data1Low,
-    data1High,
-    data2Low,
-    data2High,
-    data1Match,
-    data2Match
-};
+using namespace transform_param;
 
 constexpr ChoiceCodec modes{options::transformActions}, messageTypes{options::messageTypes},
     sources{options::transformArguments}, matchModes{options::rangeMatchModes};
