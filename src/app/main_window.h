@@ -136,6 +136,7 @@ private:
     // What the device hears: main_window_monitor.cpp
     void connectMonitor();
     void probeSelectedPipe();
+    void forgetEvents();
     void learnMapping(PipeModel &properties);
 
     bool writeDocument(const QString &path);

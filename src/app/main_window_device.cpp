@@ -167,8 +167,10 @@ bool MainWindow::connectToDevice()
 
 void MainWindow::deviceDisconnect()
 {
-    if (confirmUnsavedChanges(EditorAction::LeaveDevice))
-        m_sync.disconnectPorts();
+    if (!confirmUnsavedChanges(EditorAction::LeaveDevice))
+        return;
+    m_sync.disconnectPorts();
+    forgetEvents();
 }
 
 void MainWindow::deviceLoad(int slot)

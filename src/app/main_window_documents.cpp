@@ -111,7 +111,8 @@ void MainWindow::showReport(const PresetFile &file)
 
 void MainWindow::installDocument(const PresetContent &preset, const QString &fileName)
 {
-    // Undo steps and states belong to the pipes that go.
+    // Undo steps, states and events belong to the pipes that go.
+    forgetEvents();
     m_propertiesStates.showPipe(0, m_document);
     m_propertiesStates.clear();
     m_undoStack.clear();

@@ -47,10 +47,16 @@ void MainWindow::probeSelectedPipe()
         m_monitor->isVisible() ? m_document.getPipeIdAt(m_grid->currentSourceIndex()) : 0;
     if (!isInStep() || pipe == m_sync.probeSlot(monitorSlot).probedPipeId)
         return;
+    const bool isProbed = m_sync.setProbedPipeId(monitorSlot, pipe) && pipe != 0;
+    forgetEvents(); // of the pipe before, which could send some until now
+    if (isProbed)
+        m_monitor->setTimeOrigin(m_sync.probeSlot(monitorSlot).startSequence);
+}
+
+void MainWindow::forgetEvents()
+{
     m_monitor->clear();
     m_monitor->clearTimeOrigin();
-    if (m_sync.setProbedPipeId(monitorSlot, pipe) && pipe != 0)
-        m_monitor->setTimeOrigin(m_sync.probeSlot(monitorSlot).startSequence);
 }
 
 void MainWindow::learnMapping(PipeModel &properties)

@@ -6,7 +6,9 @@
 #include "engine/pipe_kind.h"
 #include "model/pipes/kind_table.h"
 #include "testing/modal_dialog.h"
+#include "testing/probed_events.h"
 #include "views/grid/pipeline_view.h"
+#include "views/monitor/event_monitor.h"
 #include "views/properties/property_roles.h"
 
 #include <QDialogButtonBox>
@@ -15,6 +17,7 @@
 #include <QMessageBox>
 #include <QMimeData>
 #include <QPlainTextEdit>
+#include <QTableView>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QToolButton>
@@ -96,6 +99,7 @@ private slots:
     void closesWhenTheUserAgrees();
     void savesTheValueThatIsBeingTyped();
     void keepsTheDescriptionThatIsBeingTyped();
+    void forgetsEventsOfPipesThatGo();
     void remembersSettings();
 
 private:
@@ -258,6 +262,19 @@ void MainWindowTest::keepsTheDescriptionThatIsBeingTyped()
     window.newDocument();
     QVERIFY(edit->toPlainText().isEmpty());
     QVERIFY(!window.isWindowModified());
+}
+
+void MainWindowTest::forgetsEventsOfPipesThatGo()
+{
+    MainWindow window;
+    auto &monitor = *window.findChild<EventMonitor *>();
+    const QAbstractItemModel &events = *monitor.findChild<QTableView *>()->model();
+    for (const auto command : {&MainWindow::newDocument, &MainWindow::deviceDisconnect}) {
+        monitor.addEvents(probedEvents("0 in on 60"));
+        QTRY_COMPARE(events.rowCount(), 1);
+        (window.*command)();
+        QCOMPARE(events.rowCount(), 0);
+    }
 }
 
 void MainWindowTest::remembersSettings()
