@@ -118,14 +118,19 @@ void MainWindow::serveProperties(PropertiesPane &properties)
         renamePorts(*model.document(), port, properties);
     });
     connect(&model, &PipeModel::mappingStarted, this,
-            [this, &properties, &model](pipe_id_t, const QModelIndex &, property::MappingOp op) {
-                if (op == property::LearnMapping)
-                    return learnMapping(model);
-                if (op == property::RemoveMapping)
-                    return;
-                showHelp(HelpTopic::Mapping);
-                runMappingDialog(model, op, m_latestMapping, &properties);
+            [this, &properties](pipe_id_t, const QModelIndex &, property::MappingOp operation) {
+                askForMapping(properties, operation);
             });
+}
+
+void MainWindow::askForMapping(PropertiesPane &properties, property::MappingOp operation)
+{
+    if (operation == property::LearnMapping)
+        return learnMapping(properties);
+    if (operation == property::RemoveMapping)
+        return;
+    showHelp(HelpTopic::Mapping);
+    runMappingDialog(properties.model(), operation, m_latestMapping, &properties);
 }
 
 void MainWindow::renamePorts(PipelineModel &document, int port, QWidget &parent)

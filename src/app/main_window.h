@@ -9,6 +9,7 @@
 #include "device/zentrix_sync.h"
 #include "model/document/pipeline_model.h"
 #include "model/document/synced_pipe_names.h"
+#include "views/properties/property_roles.h"
 
 #include <QAction>
 #include <QDockWidget>
@@ -18,7 +19,6 @@
 
 class DescriptionPane;
 class EventMonitor;
-class PipeModel;
 class PipelineView;
 class PipesList;
 class PresetFile;
@@ -97,6 +97,7 @@ private:
     QDockWidget *pane(const char *name) const { return findChild<QDockWidget *>(name); }
     void connectParts();
     void showSelectedPipe();
+    void askForMapping(PropertiesPane &properties, property::MappingOp operation);
     void renamePorts(PipelineModel &document, int port, QWidget &parent); // begins with this port
     void importPortNames(PortNameSet set);
     void openHelp();
@@ -137,7 +138,7 @@ private:
     void connectMonitor();
     void probeSelectedPipe();
     void forgetEvents();
-    void learnMapping(PipeModel &properties);
+    void learnMapping(PropertiesPane &properties);
 
     bool writeDocument(const QString &path);
     void updateTitle();

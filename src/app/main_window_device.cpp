@@ -36,7 +36,7 @@ void MainWindow::createDeviceMenu()
 {
     const auto hasLink = [this] { return m_sync.status() != DeviceStatus::Disconnected; };
     const auto isConnected = [this] { return m_sync.isConnected(); };
-    const auto isInStep = [this] { return m_sync.status() == DeviceStatus::InStep; };
+    const auto inStep = [this] { return isInStep(); };
 
     QMenu *const menu = addMenu("menu_Device", tr("&Zentrix"));
     addCommands(*menu, {
@@ -49,20 +49,20 @@ void MainWindow::createDeviceMenu()
     addSlots(*menu->addMenu(tr("&Load Preset")), [this](int slot) { deviceLoad(slot); },
              [this](int slot) { return m_sync.isConnected() && m_sync.storedPresetMask() >> slot & 1; });
     addSlots(*menu->addMenu(tr("&Store Preset")), [this](int slot) { deviceStore(slot); },
-             [isInStep](int) { return isInStep(); });
+             [this](int) { return isInStep(); });
     addCommands(*menu, {
         {"actionSendPreset", tr("S&end Preset to Zentrix"), "",
          [this] { uploadDocument(); }, [this] { return m_sync.status() == DeviceStatus::OutOfStep; }},
         {},
         {"actionConfigureTheButton", tr("Se&ttings..."), "",
-         [this] { configureDevice(); }, isInStep},
+         [this] { configureDevice(); }, inStep},
         {"actionTriggerButton", tr("Trigger The &Button"), "",
          [this] { m_sync.triggerButton(); }, isConnected},
         {},
         {"actionEditDefaultPortNames", tr("Edit &Default Port Names..."), "",
          [this] { renameDevicePorts(); }, isConnected},
         {"actionDeviceImportPortNames", tr("Import Default &Port Names..."), "",
-         [this] { importPortNames(DeviceNames); }, isInStep},
+         [this] { importPortNames(DeviceNames); }, inStep},
         {"actionManageMicrotunings", tr("Manage &Microtunings..."), "",
          [this] { manageTunings(); }, isConnected},
         {},

@@ -59,16 +59,16 @@ void MainWindow::forgetEvents()
     m_monitor->clearTimeOrigin();
 }
 
-void MainWindow::learnMapping(PipeModel &properties)
+void MainWindow::learnMapping(PropertiesPane &properties)
 {
     SizedProgressDialog dialog(
         tr("Mapping... Send a Note or CC message to any Zentrix input port."), tr("Cancel"), 0, 0,
-        this);
+        &properties);
     connect(&dialog, &QProgressDialog::canceled, &m_sync, &ZentrixSync::cancel);
     dialog.setModal(true);
     dialog.show();
     if (const std::optional<midi_event_t> event = m_sync.sniffMidiEvent())
-        properties.applyLearnedMapping(learnedMapping(*event));
+        properties.model().applyLearnedMapping(learnedMapping(*event));
     else
-        properties.stopMapping();
+        properties.model().stopMapping();
 }

@@ -164,8 +164,6 @@ void MappingDialog::chooseController()
 void runMappingDialog(PipeModel &model, MappingOp operation, MidiMappings::param_info_t &latest,
                       QWidget *parent)
 {
-    if (operation != AddMapping && operation != EditMapping)
-        return;
     if (operation == EditMapping)
         latest = model.mappingIndex().data(MappingInfoRole).value<MidiMappings::param_info_t>();
     MappingDialog dialog(latest, model, parent);
