@@ -3,6 +3,7 @@
 #include "base/zoom.h"
 #include "device/zentrix_sync.h"
 #include "model/files/microtuning_text.h"
+#include "views/dialogs/export_file.h"
 
 #include <QComboBox>
 #include <QDir>
@@ -11,6 +12,7 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTextStream>
 #include <QVBoxLayout>
 
 MicrotuningsDialog::MicrotuningsDialog(ZentrixSync &sync, QWidget *parent)
@@ -104,20 +106,11 @@ void MicrotuningsDialog::importScala()
 void MicrotuningsDialog::exportScala()
 {
     // The device may be gone when the user has found a name.
-    const QByteArray text =
-        scalaText(*m_sync.device().microtuning(m_slot->currentIndex())).toUtf8();
-    const QString path =
-        QFileDialog::getSaveFileName(this, tr("Export As"), {}, tr("Scala files (*.scl)"));
-    if (path.isEmpty())
-        return;
-    const QString name = QDir::toNativeSeparators(path);
-    QFile file(path);
-    if (!file.open(QIODevice::WriteOnly | QIODevice::Text)) {
-        showError(tr("File %1 couldn't be opened for writing!").arg(name));
-        return;
-    }
-    if (file.write(text) != text.size() || !file.flush())
-        showError(tr("File %1 couldn't be written!").arg(name));
+    const QString text = scalaText(*m_sync.device().microtuning(m_slot->currentIndex()));
+    exportFile(this, tr("Export As"), tr("Scala files (*.scl)"), [&text](QTextStream &file) {
+        file.setCodec("UTF-8");
+        file << text;
+    });
 }
 
 void MicrotuningsDialog::showError(const QString &text)

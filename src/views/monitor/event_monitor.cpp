@@ -2,6 +2,7 @@
 
 #include "base/settings.h"
 #include "base/zoom.h"
+#include "views/dialogs/export_file.h"
 #include "views/monitor/event_csv.h"
 #include "views/monitor/event_filter_dialog.h"
 #include "views/monitor/event_monitor_item_delegate.h"
@@ -9,17 +10,13 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QDateTime>
-#include <QDir>
-#include <QFileDialog>
 #include <QFocusEvent>
 #include <QHeaderView>
 #include <QLabel>
 #include <QMenu>
-#include <QMessageBox>
 #include <QPushButton>
 #include <QScrollBar>
 #include <QTableView>
-#include <QTextStream>
 
 namespace {
 
@@ -197,25 +194,12 @@ void EventMonitor::promptFilter(EventModel::Column side)
 
 void EventMonitor::exportCsv()
 {
-    const QString path =
-        QFileDialog::getSaveFileName(this, tr("Export as CSV..."), {}, tr("CSV files (*.csv)"));
-    if (path.isEmpty())
-        return;
-    const auto complain = [this, &path](const QString &text) {
-        QMessageBox::critical(this, tr("Error"), text.arg(QDir::toNativeSeparators(path)));
+    const auto write = [this](QTextStream &file) {
+        QApplication::setOverrideCursor(Qt::WaitCursor); // Millions of events take seconds.
+        writeEventsCsv(file, m_events);
+        QApplication::restoreOverrideCursor();
     };
-    QFile file(path);
-    if (!file.open(QFile::WriteOnly | QFile::Text)) {
-        complain(tr("File %1 couldn't be opened for writing!"));
-        return;
-    }
-    QApplication::setOverrideCursor(Qt::WaitCursor); // Millions of events take seconds.
-    QTextStream stream(&file);
-    writeEventsCsv(stream, m_events);
-    stream.flush();
-    QApplication::restoreOverrideCursor();
-    if (stream.status() != QTextStream::Ok)
-        complain(tr("File %1 couldn't be written!"));
+    exportFile(this, tr("Export as CSV..."), tr("CSV files (*.csv)"), write);
 }
 
 bool EventMonitor::eventFilter(QObject *watched, QEvent *event)
