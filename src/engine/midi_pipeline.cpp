@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr int firstVirtualPort = 8;
-
 bool isSystemMessage(const midi_event_t &event)
 {
     constexpr unsigned systemCodes = 1 << 2 | 1 << 3 | 1 << 5 | 1 << code_index::singleByte;

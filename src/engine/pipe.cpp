@@ -80,6 +80,11 @@ void pipe_set_modifier_form(pipe_t &pipe, bool modifier)
     }
 }
 
+bool pipe_has_port(const pipe_t &pipe)
+{
+    return pipe.kind() == kind::input || pipe.kind() == kind::output;
+}
+
 port_t pipe_get_port(const pipe_t &pipe) { return pipe[0] & 0x0F; }
 
 std::uint8_t generator_get_order(const pipe_t &pipe) { return pipe[1]; }

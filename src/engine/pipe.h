@@ -8,6 +8,8 @@ using pipe_id_t = std::uint8_t;  // a slot of the pipe store; 0 is no pipe
 using port_t = std::uint8_t;     // 0-3 MIDI A-D, 4-7 USB A-D, 8-15 Virtual A-H
 using ParamIndex = std::int32_t; // a parameter within one pipe; 0 is bypass, -1 none
 
+inline constexpr port_t firstVirtualPort = 8; // what goes there comes in again
+
 // One pipe as the device and the preset files hold it. Bytes 0-9 belong to the kind, but a pipe
 // that starts a chain keeps its generator order in byte 1, and a listed pipe its list link in
 // byte 2.
@@ -85,7 +87,8 @@ bool pipe_is_clock(const pipe_t &pipe);
 // Gives a pipe of two forms the one for its place; leaves all others alone.
 void pipe_set_modifier_form(pipe_t &pipe, bool modifier);
 
-port_t pipe_get_port(const pipe_t &pipe); // of an Input or Output pipe
+bool pipe_has_port(const pipe_t &pipe); // an Input or Output pipe
+port_t pipe_get_port(const pipe_t &pipe);
 
 std::uint8_t generator_get_order(const pipe_t &pipe);
 pipe_id_t pipe_get_list_next(const pipe_t &pipe); // 0 for a pipe that is not listed

@@ -62,7 +62,7 @@ bool PipeGraph::removePipe(pipe_id_t id)
 void PipeGraph::setParam(midilib::PipeContext context, ParamIndex param, std::uint32_t value)
 {
     pipe_t record = *context.pipe;
-    const bool isRouted = record.kind() == kind::input || record.kind() == kind::output;
+    const bool isRouted = pipe_has_port(record);
     if (isRouted)
         context.pipe = &record;
     m_pipes->setParam(context, param, value);

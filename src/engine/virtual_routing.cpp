@@ -2,8 +2,6 @@
 
 namespace {
 
-constexpr int firstVirtualPort = 8;
-
 bool leadsOn(const pipe_t &pipe, int kind)
 {
     return pipe.kind() == kind && !pipe.isBroken() && pipe_get_port(pipe) >= firstVirtualPort;

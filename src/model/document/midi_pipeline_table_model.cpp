@@ -1,7 +1,6 @@
 #include "model/document/midi_pipeline_table_model.h"
 
 #include "base/editor_window.h"
-#include "engine/pipe_kind.h"
 
 #include <algorithm>
 
@@ -9,15 +8,7 @@ namespace {
 
 constexpr int keysPerPipeline = 256;
 constexpr int keyPastEnd = 0x10000;
-constexpr int firstVirtualPort = 8, portsInUse = 16;
-constexpr int portParam = 1;
-
-bool hasPort(const pipe_t &pipe)
-{
-    return pipe.kind() == kind::input || pipe.kind() == kind::output;
-}
-
-int portOf(const pipe_t &pipe) { return static_cast<int>(pipe_get_param(pipe, portParam)); }
+constexpr int virtualPorts = 8;
 
 } // namespace
 
@@ -136,7 +127,7 @@ bool MidiPipelineTableModel::isPortUsed(int port) const
             return false;
         const int index = static_cast<int>(&row - m_rows.data());
         const pipe_t last = getPipeAt({index, row.columnCount - 1});
-        return row.port == port || (last.kind() == kind::output && portOf(last) == port);
+        return row.port == port || (last.kind() == kind::output && pipe_get_port(last) == port);
     });
 }
 
@@ -148,8 +139,8 @@ std::optional<port_t> MidiPipelineTableModel::findLoopFreePort(int port, int row
         return {};
     const PipeGraph::FreePorts isFree = m_graph.loopsForChain(m_rows[row].firstPipe);
     // The port just below is the last one round; it is left to the user.
-    for (int i = 0; i < portsInUse - firstVirtualPort - 1; ++i) {
-        const int candidate = firstVirtualPort + (port + i) % (portsInUse - firstVirtualPort);
+    for (int i = 0; i < virtualPorts - 1; ++i) {
+        const int candidate = firstVirtualPort + (port + i) % virtualPorts;
         if (isFree[candidate])
             return static_cast<port_t>(candidate);
     }
@@ -159,7 +150,7 @@ std::optional<port_t> MidiPipelineTableModel::findLoopFreePort(int port, int row
 void MidiPipelineTableModel::setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
 {
     m_graph.setParam(id, param, value);
-    if (param == portParam && hasPort(m_pipes->pipe(id)))
+    if (pipe_has_port(m_pipes->pipe(id))) // it may be in another list now
         rebuildRows();
 }
 

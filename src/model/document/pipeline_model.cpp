@@ -1,6 +1,5 @@
 #include "model/document/pipeline_model.h"
 
-#include "engine/pipe_kind.h"
 #include "model/document/document_services.h"
 #include "model/document/undo_commands.h"
 #include "model/pipes/kind_table.h"
@@ -108,8 +107,7 @@ QVariant PipelineModel::pipeData(Cell cell, int role) const
     case PipeRecordRole:
         return QVariant::fromValue(pipe);
     case PortPipeRole:
-        return pipe.kind() == kind::input || pipe.kind() == kind::output ? QVariant(true)
-                                                                         : QVariant();
+        return pipe_has_port(pipe) ? QVariant(true) : QVariant();
     case PipeIdRole:
         return id;
     case RemovableRole:

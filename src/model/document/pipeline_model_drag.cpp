@@ -108,7 +108,7 @@ bool PipelineModel::canDropPipes(const PipeDrag &drag, Cell source, bool copies,
     target.column = std::min(target.column, columns - (leaves && target.row == source.row ? 1 : 0));
     return canJoin(pipe, target, leaves ? source : Cell{}) &&
            (pipe.kind() != kind::output ||
-            m_table.findLoopFreePort(pipe[0] & 0x0F, target.row).has_value());
+            m_table.findLoopFreePort(pipe_get_port(pipe), target.row).has_value());
 }
 
 bool PipelineModel::dropMimeData(const QMimeData *data, Qt::DropAction action, int row, int column,

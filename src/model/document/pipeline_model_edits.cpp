@@ -114,14 +114,14 @@ void PipelineModel::toggleBypass(const QModelIndex &index)
 
 void PipelineModel::changePortOfAll(int oldPort, int newPort, const QModelIndex &index)
 {
-    const int kind = m_table.getPipeAt({index.row(), index.column()}).kind();
-    if (!isEditAllowed(ParameterEdit) || (kind != kind::input && kind != kind::output))
+    const pipe_t pipe = m_table.getPipeAt({index.row(), index.column()});
+    if (!isEditAllowed(ParameterEdit) || !pipe_has_port(pipe))
         return;
     beginUndoStep(index);
     for (int row = 0; row < m_table.getRowCount(); ++row) {
-        const std::optional<int> column = m_table.findPipeOfType(row, kind);
+        const std::optional<int> column = m_table.findPipeOfType(row, pipe.kind());
         const pipe_id_t id = column ? m_table.getPipeIdAt({row, *column}) : 0;
-        if (id != 0 && static_cast<int>(pipe_get_param(m_store.pipe(id), portParam)) == oldPort)
+        if (id != 0 && pipe_get_port(m_store.pipe(id)) == oldPort)
             setPipeParameter(id, m_store.pipe(id), portParam, newPort);
     }
     endUndoStep(index);
@@ -173,7 +173,7 @@ QModelIndex PipelineModel::addNewPipe(StoredPipe pipe, const QModelIndex &target
         return {};
 
     if (chooseFreePort && pipe.record.kind() == kind::output) {
-        const int port = static_cast<int>(pipe_get_param(pipe.record, portParam));
+        const port_t port = pipe_get_port(pipe.record);
         if (const std::optional<port_t> freePort = m_table.findLoopFreePort(port, cell.row))
             pipe_set_param(pipe.record, portParam, *freePort);
     }

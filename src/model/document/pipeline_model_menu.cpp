@@ -1,6 +1,5 @@
 #include "model/document/pipeline_model.h"
 
-#include "engine/pipe_kind.h"
 #include "model/document/document_services.h"
 #include "model/files/preset_stream.h"
 #include "model/pipes/port_names.h"
@@ -21,9 +20,6 @@ enum Action {
     AddComment = InsertFirstStoredPreset + 8
 };
 constexpr int storedPresets = AddComment - InsertFirstStoredPreset;
-constexpr ParamIndex portParam = 1;
-
-int portOf(const pipe_t &pipe) { return static_cast<int>(pipe_get_param(pipe, portParam)); }
 
 PortDir directionOf(const pipe_t &pipe)
 {
@@ -66,9 +62,8 @@ std::vector<PipeMenuEntry> PipelineModel::getPipeMenuEntries(int row, int column
                                pipe_is_bypassed(pipe) ? PipeMenuEntry::CheckableOn
                                                       : PipeMenuEntry::CheckableOff});
     }
-    const bool hasPort = pipe.kind() == kind::input || pipe.kind() == kind::output;
-    if (isEditAllowed(ParameterEdit) && hasPort && m_names) {
-        const QString name = portDisplayName(*m_names, portOf(pipe), directionOf(pipe));
+    if (isEditAllowed(ParameterEdit) && pipe_has_port(pipe) && m_names) {
+        const QString name = portDisplayName(*m_names, pipe_get_port(pipe), directionOf(pipe));
         entries.push_back(
             {tr("&Change %1 of all %2 pipes")
                  .arg(pipe.kind() == kind::input ? tr("Source") : tr("Destination"), name),
@@ -173,11 +168,10 @@ void PipelineModel::askChangePortOfAll(const QModelIndex &index)
 {
     const pipe_id_t id = getPipeIdAt(index);
     const pipe_t pipe = getPipeById(id);
-    if ((pipe.kind() != kind::input && pipe.kind() != kind::output) || !m_names ||
-        !documentServices().choosePort)
+    if (!pipe_has_port(pipe) || !m_names || !documentServices().choosePort)
         return;
     DocumentServices::PortChoice choice{};
-    choice.current = portOf(pipe);
+    choice.current = pipe_get_port(pipe);
     choice.isFree = pipe.kind() == kind::input ? m_table.graph().loopsForOutput(id)
                                                : m_table.graph().loopsForChain(id);
     for (port_t port = 0; port < choice.labels.size(); ++port)

@@ -1,6 +1,5 @@
 #include "model/document/pipeline_model.h"
 
-#include "engine/pipe_kind.h"
 #include "model/document/undo_commands.h"
 
 #include <QClipboard>
@@ -165,14 +164,13 @@ void PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
 
 void PipelineModel::refreshPortCells(PortDir direction, int port)
 {
-    constexpr ParamIndex portParam = 1;
     const int kind = direction == PortDir::Input ? kind::input : kind::output;
     for (int row = 0; row < m_table.getRowCount(); ++row) {
         const std::optional<int> column = m_table.findPipeOfType(row, kind);
         if (!column)
             continue;
         const QModelIndex cell = index(row, *column);
-        if (static_cast<int>(pipe_get_param(getPipeById(getPipeIdAt(cell)), portParam)) == port)
+        if (pipe_get_port(getPipeById(getPipeIdAt(cell))) == port)
             emit dataChanged(cell, cell, {PortPipeRole, Qt::DecorationRole});
     }
 }

@@ -38,7 +38,7 @@ std::vector<pipe_id_t> firstPipes(const MidiPipes &pipes)
 
 qint8 portByte(const pipe_t &first)
 {
-    return static_cast<qint8>(first.kind() == kind::input ? first[0] & 0x0F
+    return static_cast<qint8>(first.kind() == kind::input ? pipe_get_port(first)
                                                           : MidiPipes::portlessList);
 }
 

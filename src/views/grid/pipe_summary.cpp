@@ -191,7 +191,7 @@ QString pipeSummary(const pipe_t &pipe, const IPipeNameProvider &names)
 QString pipeLabel(const pipe_t &pipe, const IPipeNameProvider &names)
 {
     const QString summary = pipeSummary(pipe, names);
-    if (pipe.kind() == kind::input || pipe.kind() == kind::output)
+    if (pipe_has_port(pipe))
         return summary;
     return getPipeDisplayName(pipe) + '\n' + summary;
 }

@@ -2,8 +2,6 @@
 #include "model/pipes/port_names.h"
 #include "model/pipes/table_pipe.h"
 
-#include "engine/pipe_kind.h"
-
 namespace {
 
 class PortCodec final : public ParamCodec
@@ -55,7 +53,7 @@ private:
     QVariant getDisplayValue(const pipe_t &pipe, const IParam &param) const override
     {
         return param.getParamIndex() == port
-                   ? portDisplayName(context().names(), portOf(pipe), m_direction)
+                   ? portDisplayName(context().names(), pipe_get_port(pipe), m_direction)
                    : BasePipe::getDisplayValue(pipe, param);
     }
 
@@ -67,15 +65,11 @@ private:
         const bool isPressed = editedBool(edited);
         if (isPressed) // a dialog would swallow the release
             return {};
-        const std::uint16_t number = portOf(pipe) + (m_direction == PortDir::Input ? 0 : portCount);
+        const std::uint16_t number =
+            pipe_get_port(pipe) + (m_direction == PortDir::Input ? 0 : portCount);
         ParamUpdate update;
         update.action = [number](IPipeModelActions &actions) { actions.editPortName(number); };
         return update;
-    }
-
-    static port_t portOf(const pipe_t &pipe)
-    {
-        return static_cast<port_t>(pipe_get_param(pipe, port));
     }
 
     const PortDir m_direction;
