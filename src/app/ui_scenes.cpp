@@ -75,8 +75,8 @@ QString writeReport(const QJsonArray &scenes, const QString &path)
         {"scenes",      scenes                                  },
     };
     QFile file(path);
-    const bool isWritten =
-        file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(report).toJson()) > 0;
+    const bool isWritten = file.open(QIODevice::WriteOnly) &&
+                           file.write(QJsonDocument(report).toJson()) > 0 && file.flush();
     return isWritten ? QString() : "Cannot write " + path;
 }
 

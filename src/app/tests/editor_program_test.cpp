@@ -36,6 +36,7 @@ private slots:
     void refusesWrongArguments();
     void rendersScenes();
     void refusesUnknownScenes();
+    void tellsWhenTheReportIsNotWritten();
 
 private:
     QString configuration(const QString &scene) const;
@@ -91,6 +92,17 @@ void EditorProgramTest::refusesUnknownScenes()
     const Ended ended = runEditor({"--ui-test-config", configuration("moon")});
     QCOMPARE(ended.status, 1);
     QVERIFY2(ended.errors.contains("Unknown scene: moon"), qPrintable(ended.errors));
+}
+
+void EditorProgramTest::tellsWhenTheReportIsNotWritten()
+{
+    const QString report = m_folder.filePath("pictures/report.json");
+    QVERIFY(QDir(m_folder.path()).mkpath("pictures"));
+    QFile::remove(report);
+    QVERIFY(QFile::link("/dev/full", report));
+    const Ended ended = runEditor({"--ui-test-config", configuration("main")});
+    QCOMPARE(ended.status, 1);
+    QVERIFY2(ended.errors.contains("Cannot write " + report), qPrintable(ended.errors));
 }
 
 QTEST_GUILESS_MAIN(EditorProgramTest)
