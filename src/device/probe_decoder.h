@@ -23,7 +23,8 @@ public:
         };
         enum Direction : qint16 { None, Input, Output };
 
-        quint32 ticks; // 320 microseconds each
+        static constexpr quint32 ticksPerSecond = 3125;
+        quint32 ticks;
         qint16 type, direction;
         // A midi_event_t in the low half; ParamIndex and value, or lost inputs and outputs, with
         // the first in the low half.

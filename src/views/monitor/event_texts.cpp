@@ -1,5 +1,6 @@
 #include "views/monitor/event_texts.h"
 
+#include "device/probe_decoder.h"
 #include "model/pipes/value_texts.h"
 
 #include <QTime>
@@ -77,8 +78,8 @@ QString releaseText(const midi_event_t &event)
 
 QString eventTimeText(quint32 ticks)
 {
-    constexpr qint64 ticksPerSecond = 3125, day = 24 * 60 * 60 * 1000;
-    const qint64 milliseconds = ticks * qint64(1000) / ticksPerSecond;
+    constexpr qint64 day = 24 * 60 * 60 * 1000;
+    const qint64 milliseconds = ticks * qint64(1000) / ProbeDecoder::event_t::ticksPerSecond;
     return QTime::fromMSecsSinceStartOfDay(int(milliseconds % day)).toString("mm:ss.zzz");
 }
 

@@ -1,10 +1,8 @@
 #include "views/monitor/tempo_estimator.h"
 
-namespace {
+#include "device/probe_decoder.h"
 
-constexpr quint32 ticksPerSecond = 3125;
-
-}
+constexpr quint32 ticksPerSecond = ProbeDecoder::event_t::ticksPerSecond;
 
 void TempoEstimator::addClock(quint32 ticks, qint64 now)
 {
