@@ -73,7 +73,7 @@ inline QString print(const midi_event_t &event)
     for (const Word &word : words) {
         QString text = word.word;
         if (word.numbers == Wide)
-            text += QString(" %1").arg(event.data2() << 7 | event.data1());
+            text += QString(" %1").arg(event.data14());
         if (word.numbers == One || word.numbers == Two)
             text += QString(" %1").arg(event.data1());
         if (word.numbers == Two && event.data2() != word.usual)

@@ -25,7 +25,6 @@ constexpr struct {
     {3, filter_type::pitchBend      },
     {1, byStatus                    },
 };
-constexpr int singleByte = 15;
 
 // From status 0xF0 on.
 constexpr int systemTypes[16] = {
@@ -49,7 +48,8 @@ int midi_packet_get_filter_type(const midi_event_t &event)
     if (type != byStatus)
         return type;
     const bool isRealtime = event.status() >= firstRealtimeStatus;
-    if (event.status() < firstSystemStatus || isRealtime != (event.codeIndex() == singleByte))
+    if (event.status() < firstSystemStatus ||
+        isRealtime != (event.codeIndex() == code_index::singleByte))
         return filter_type::none;
     return systemTypes[event.status() - firstSystemStatus];
 }
@@ -73,7 +73,7 @@ int midi_packet_get_channel(const midi_event_t &event)
 
 bool midi_packet_is_channel_message(const midi_event_t &event)
 {
-    return event.codeIndex() >= 8 && event.codeIndex() < singleByte;
+    return event.codeIndex() >= code_index::noteOff && event.codeIndex() < code_index::singleByte;
 }
 
 bool midi_packet_has_channel(const midi_event_t &event)
@@ -95,7 +95,7 @@ bool midi_packet_is_sysex_end(const midi_event_t &event)
 
 bool midi_packet_is_realtime(const midi_event_t &event)
 {
-    return event.codeIndex() == singleByte && event.status() >= firstRealtimeStatus;
+    return event.codeIndex() == code_index::singleByte && event.status() >= firstRealtimeStatus;
 }
 
 bool midi_packet_is_significant(const midi_event_t &event)

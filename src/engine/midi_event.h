@@ -44,7 +44,8 @@ struct midi_event_t {
     {
         return channelMessage(code_index::controlChange, channel, controller, value);
     }
-    static constexpr midi_event_t pitchBend(int channel, int value) // 8192 is the centre
+    static constexpr int pitchBendCentre = 8192;
+    static constexpr midi_event_t pitchBend(int channel, int value)
     {
         return channelMessage(code_index::pitchBend, channel, value & 0x7F, value >> 7);
     }
@@ -61,7 +62,8 @@ struct midi_event_t {
     constexpr std::uint8_t status() const { return bytes[1]; }
     constexpr std::uint8_t data1() const { return bytes[2]; }
     constexpr std::uint8_t data2() const { return bytes[3]; }
-    constexpr int channel() const { return bytes[1] & 0x0F; } // of a channel message
+    constexpr int data14() const { return data2() << 7 | data1(); } // of a pitch bend, for one
+    constexpr int channel() const { return bytes[1] & 0x0F; }       // of a channel message
 
     constexpr bool isNoteOn() const { return codeIndex() == code_index::noteOn && data2() != 0; }
     constexpr bool isNoteOff() const

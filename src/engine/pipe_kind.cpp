@@ -1,6 +1,7 @@
 #include "engine/pipe_kind.h"
 
 #include "engine/kinds/kinds.h"
+#include "engine/kinds/scale_pipes.h"
 #include "engine/midi_pipes.h"
 
 #include <algorithm>
@@ -71,11 +72,7 @@ namespace {
 
 using KindFunction = const IPipe &(*)();
 
-const IPipe &noKind()
-{
-    static constexpr TablePipe bypassOnly;
-    return bypassOnly;
-}
+const IPipe &noKind() { return kinds::instance<TablePipe>; } // can be bypassed
 
 // The row is the kind's number.
 constexpr KindFunction pipe_kinds[] = {
@@ -90,7 +87,7 @@ constexpr KindFunction pipe_kinds[] = {
     kinds::tempoDivider,
     kinds::tempoDelay,
     kinds::harmonizer,
-    kinds::scaleRemap,
+    kinds::noteTable, // Scale Remap
     kinds::microScale,
     kinds::clock,
     kinds::lfoSource,
@@ -117,8 +114,9 @@ constexpr KindFunction pipe_kinds[] = {
     kinds::cc,
     kinds::ccRpn,
     kinds::ccNrpn,
+    kinds::noteTable,
 };
-static_assert(std::size(pipe_kinds) == kind::noteTable);
+static_assert(std::size(pipe_kinds) == kind::count);
 
 } // namespace
 
@@ -130,22 +128,11 @@ const IPipe *kindOf(const pipe_t &pipe)
                                [](KindFunction kind) { return &kind(); });
         return objects;
     }();
-    if (pipe.kind() < kind::noteTable)
-        return objects[pipe.kind()];
-    if (pipe.kind() > kind::noteTable)
+    if (pipe.kind() >= kind::count)
         return &noKind();
-
-    constexpr Field mode{8, 4, 2};
-    switch (mode.read(pipe)) {
-    case 0:
-        return &kinds::scaleRemap();
-    case 1:
-        return &kinds::noteToDegree();
-    case 2:
-        return &kinds::degreeToNote();
-    default:
-        return nullptr;
-    }
+    const bool isDamaged =
+        pipe.kind() == kind::noteTable && note_table_get_kind(pipe) > note_table::degreeToNote;
+    return isDamaged ? nullptr : objects[pipe.kind()];
 }
 
 } // namespace midilib

@@ -41,6 +41,7 @@ using Rule = std::uint32_t (*)(std::uint32_t);
 inline constexpr Rule same = [](std::uint32_t value) { return value; };
 inline constexpr Rule onOff = [](std::uint32_t value) -> std::uint32_t { return value != 0; };
 inline constexpr Rule inverted = [](std::uint32_t value) -> std::uint32_t { return value == 0; };
+inline constexpr Rule fourBits = [](std::uint32_t value) { return value & 0x0F; };
 inline constexpr Rule sevenBits = [](std::uint32_t value) { return value & 0x7F; };
 // For counts, which are stored from 0.
 inline constexpr Rule lessOne = [](std::uint32_t value) { return value ? value - 1 : 0; };
@@ -56,6 +57,7 @@ template <std::uint32_t count>
 inline constexpr Rule choiceOf =
     [](std::uint32_t value) { return (value * count + count / 2) >> 7; };
 inline constexpr Rule upperHalf = choiceOf<2>;
+inline constexpr Rule oneTo16 = [](std::uint32_t value) { return choiceOf<16>(value) + 1; };
 // ...and the way stretched to another length.
 template <std::uint32_t maximum>
 inline constexpr Rule upTo = [](std::uint32_t value) { return (value * maximum + 126) / 127; };

@@ -102,11 +102,7 @@ private:
 
 } // namespace
 
-const IPipe &ccBank()
-{
-    static constexpr CCBank pipe;
-    return pipe;
-}
+const IPipe &ccBank() { return instance<CCBank>; }
 
 } // namespace midilib::kinds
 

@@ -68,11 +68,7 @@ private:
 
 } // namespace
 
-const IPipe &cc()
-{
-    static constexpr CCPipe pipe;
-    return pipe;
-}
+const IPipe &cc() { return instance<CCPipe>; }
 
 } // namespace midilib::kinds
 

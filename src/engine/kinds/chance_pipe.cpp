@@ -139,11 +139,7 @@ private:
 
 } // namespace
 
-const IPipe &chance()
-{
-    static constexpr ChancePipe pipe;
-    return pipe;
-}
+const IPipe &chance() { return instance<ChancePipe>; }
 
 } // namespace midilib::kinds
 

@@ -214,11 +214,7 @@ private:
 
 } // namespace
 
-const IPipe &clock()
-{
-    static constexpr ClockPipe pipe;
-    return pipe;
-}
+const IPipe &clock() { return instance<ClockPipe>; }
 
 } // namespace midilib::kinds
 

@@ -356,11 +356,7 @@ private:
 
 } // namespace
 
-const IPipe &delay()
-{
-    static constexpr DelayPipe pipe;
-    return pipe;
-}
+const IPipe &delay() { return instance<DelayPipe>; }
 
 } // namespace midilib::kinds
 

@@ -249,11 +249,7 @@ private:
 
 } // namespace
 
-const IPipe &dispatcher()
-{
-    static constexpr DispatcherPipe pipe;
-    return pipe;
-}
+const IPipe &dispatcher() { return instance<DispatcherPipe>; }
 
 } // namespace midilib::kinds
 

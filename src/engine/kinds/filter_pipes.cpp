@@ -178,11 +178,7 @@ private:
 
 } // namespace
 
-const IPipe &filterType()
-{
-    static constexpr TypeFilterPipe pipe;
-    return pipe;
-}
+const IPipe &filterType() { return instance<TypeFilterPipe>; }
 
 const IPipe &filterChannel()
 {
@@ -192,17 +188,8 @@ const IPipe &filterChannel()
     return pipe;
 }
 
-const IPipe &filterRangeNotes()
-{
-    static constexpr NoteFilterPipe pipe;
-    return pipe;
-}
-
-const IPipe &filterRangeCC()
-{
-    static constexpr ControllerFilterPipe pipe;
-    return pipe;
-}
+const IPipe &filterRangeNotes() { return instance<NoteFilterPipe>; }
+const IPipe &filterRangeCC() { return instance<ControllerFilterPipe>; }
 
 const IPipe &filterRangeChannels()
 {

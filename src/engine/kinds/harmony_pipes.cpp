@@ -32,7 +32,6 @@ constexpr Field firstInterval{0, 0, 8, true}; // 0 is none
 constexpr Field hidesRoot{8, 0, 1}, inversion{8, 1, 7, true}, lastStep{9, 0, 4};
 
 constexpr Rule upTo16EitherWay = [](std::uint32_t control) { return (control + 3) / 4 - 16; };
-constexpr Rule fromOneTo16 = [](std::uint32_t control) { return choiceOf<16>(control) + 1; };
 
 // clang-format off
 constexpr ParamRow equalizerParams[] = {
@@ -45,7 +44,7 @@ constexpr ParamRow harmonizerParams[] = {
     {1,           firstInterval, same,     fromCentre,      8},
     {9,           hidesRoot,     inverted, upperHalf,       1, inverted},
     {10,          inversion,     same,     upTo16EitherWay},
-    {11,          lastStep,      lessOne,  fromOneTo16,     1, plusOne, 1, 16}, // of an octave
+    {11,          lastStep,      lessOne,  oneTo16,         1, plusOne, 1, 16}, // of an octave
 };
 // clang-format on
 
@@ -129,8 +128,8 @@ private:
     // By its distance from the centre: there is one step less above than below.
     static midi_event_t bent(const pipe_t &pipe, const midi_event_t &event)
     {
-        constexpr int centre = 8192;
-        const int bend = event.data2() * 128 + event.data1() - centre;
+        constexpr int centre = midi_event_t::pitchBendCentre;
+        const int bend = event.data14() - centre;
         const int furthest = bend < 0 ? centre : centre - 1;
         const float x = 127.0f * static_cast<float>(std::abs(bend)) / static_cast<float>(furthest);
         const int changed = centre + equalized(pipe, x, bend, -centre, centre - 1);
@@ -184,17 +183,8 @@ private:
 
 } // namespace
 
-const IPipe &equalizer()
-{
-    static constexpr EqualizerPipe pipe;
-    return pipe;
-}
-
-const IPipe &harmonizer()
-{
-    static constexpr HarmonizerPipe pipe;
-    return pipe;
-}
+const IPipe &equalizer() { return instance<EqualizerPipe>; }
+const IPipe &harmonizer() { return instance<HarmonizerPipe>; }
 
 } // namespace midilib::kinds
 

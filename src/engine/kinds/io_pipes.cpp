@@ -17,7 +17,6 @@ namespace midilib::kinds {
 
 namespace {
 
-constexpr Rule fourBits = [](std::uint32_t value) { return value & 0x0F; };
 constexpr std::uint32_t lastPort = 15;
 constexpr ParamIndex portParam = 1;
 
@@ -92,17 +91,8 @@ private:
 
 } // namespace
 
-const IPipe &input()
-{
-    static constexpr InputPipe pipe;
-    return pipe;
-}
-
-const IPipe &output()
-{
-    static constexpr OutputPipe pipe;
-    return pipe;
-}
+const IPipe &input() { return instance<InputPipe>; }
+const IPipe &output() { return instance<OutputPipe>; }
 
 } // namespace midilib::kinds
 

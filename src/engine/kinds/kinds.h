@@ -5,6 +5,9 @@
 // The object of each kind, defined beside the kind's rules.
 namespace midilib::kinds {
 
+// The object of a class that describes one kind.
+template <typename Pipe> inline constexpr Pipe instance{};
+
 // io_pipes.cpp
 const IPipe &input();
 const IPipe &output();
@@ -39,9 +42,7 @@ const IPipe &syncShift();
 // clock_pipe.cpp
 const IPipe &clock();
 // scale_pipes.cpp
-const IPipe &scaleRemap();
-const IPipe &noteToDegree();
-const IPipe &degreeToNote();
+const IPipe &noteTable(); // the Scale Remap too
 // micro_scale_pipe.cpp
 const IPipe &microScale();
 // chance_pipe.cpp

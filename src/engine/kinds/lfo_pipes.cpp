@@ -354,17 +354,8 @@ private:
 
 } // namespace
 
-const IPipe &lfoSource()
-{
-    static constexpr LFOSourcePipe pipe;
-    return pipe;
-}
-
-const IPipe &lfoModifier()
-{
-    static constexpr LFOModifierPipe pipe;
-    return pipe;
-}
+const IPipe &lfoSource() { return instance<LFOSourcePipe>; }
+const IPipe &lfoModifier() { return instance<LFOModifierPipe>; }
 
 } // namespace midilib::kinds
 

@@ -156,13 +156,12 @@ private:
 
     static void endNotes(const PipeContext &context)
     {
-        constexpr int centre = 8192;
         auto &state = context.stateAs<MicroScaleState>();
         for (const Voice &voice : state.voices)
             context.send(midi_event_t::noteOff(voice.channel, voice.note));
         for (int channel = 0; channel < 16; ++channel) {
             if (state.bends[channel] != 0)
-                context.send(midi_event_t::pitchBend(channel, centre));
+                context.send(midi_event_t::pitchBend(channel, midi_event_t::pitchBendCentre));
         }
         state = {};
     }
@@ -170,11 +169,7 @@ private:
 
 } // namespace
 
-const IPipe &microScale()
-{
-    static constexpr MicroScalePipe pipe;
-    return pipe;
-}
+const IPipe &microScale() { return instance<MicroScalePipe>; }
 
 } // namespace midilib::kinds
 

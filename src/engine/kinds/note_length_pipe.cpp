@@ -213,11 +213,7 @@ private:
 
 } // namespace
 
-const IPipe &noteLength()
-{
-    static constexpr NoteLengthPipe pipe;
-    return pipe;
-}
+const IPipe &noteLength() { return instance<NoteLengthPipe>; }
 
 } // namespace midilib::kinds
 

@@ -23,7 +23,6 @@ constexpr Rule lessEight = [](std::uint32_t value) { return value - 8; };
 constexpr Rule plusEight = [](std::uint32_t value) { return value + 8; };
 constexpr Rule alwaysOn = [](std::uint32_t) -> std::uint32_t { return 1; };
 constexpr Rule sevenOctaves = [](std::uint32_t control) { return fraction<14, 127>(control) + 1; };
-constexpr Rule oneTo16 = [](std::uint32_t control) { return choiceOf<16>(control) + 1; };
 
 constexpr ParamIndex lengthParam = 2, quantizeParam = 3, typeParam = 6, stepsPerOctaveParam = 11;
 
@@ -103,7 +102,7 @@ public:
         case filter_type::songPosition:
             endStep(context);
             resetBeat(state);
-            state.clocks = 6 * (event.data2() << 7 | event.data1()) % division(*context.pipe);
+            state.clocks = 6 * event.data14() % division(*context.pipe);
             break;
         case filter_type::clock:
             if (isActive)
@@ -358,17 +357,8 @@ private:
 
 } // namespace
 
-const IPipe &noteRepeater()
-{
-    static constexpr NoteRepeaterPipe pipe;
-    return pipe;
-}
-
-const IPipe &arpeggiator()
-{
-    static constexpr ArpeggiatorPipe pipe;
-    return pipe;
-}
+const IPipe &noteRepeater() { return instance<NoteRepeaterPipe>; }
+const IPipe &arpeggiator() { return instance<ArpeggiatorPipe>; }
 
 } // namespace midilib::kinds
 

@@ -14,8 +14,6 @@ enum Target { Velocity, PitchCents, PitchSemitones, PitchOctaves, CCValue };
 
 constexpr ParamIndex targetParam = 1;
 
-constexpr Rule oneTo16 = [](std::uint32_t control) { return control / 8 + 1; };
-
 // clang-format off
 constexpr ParamRow randomizerParams[] = {
     {targetParam, target,         same,      fraction<1, 26>, 1, same,    0, CCValue},
@@ -165,12 +163,12 @@ private:
         notes.removeIf(isMeant);
     }
 
-    static constexpr int centre = 8192, highestBend = 16383;
+    static constexpr int centre = midi_event_t::pitchBendCentre, highestBend = 2 * centre - 1;
 
     static void bend(const PipeContext &context, const midi_event_t &event)
     {
         context.stateAs<RandomizerState>().bends[event.channel()] =
-            static_cast<std::int16_t>(event.data2() * 128 + event.data1() - centre);
+            static_cast<std::int16_t>(event.data14() - centre);
         sendBend(context, event.channel());
     }
 
@@ -184,11 +182,7 @@ private:
 
 } // namespace
 
-const IPipe &randomizer()
-{
-    static constexpr RandomizerPipe pipe;
-    return pipe;
-}
+const IPipe &randomizer() { return instance<RandomizerPipe>; }
 
 } // namespace midilib::kinds
 

@@ -7,8 +7,6 @@
 namespace midilib::kinds {
 namespace {
 
-constexpr Rule fourBits = [](std::uint32_t value) { return value & 0x0F; };
-
 // Lowest and highest in, lowest and highest out, a byte each.
 // clang-format off
 constexpr ParamRow noteParams[]    = {{1, {0, 0, 8}, sevenBits, same,         4, sevenBits}};
@@ -91,23 +89,9 @@ public:
 
 } // namespace
 
-const IPipe &noteRemap()
-{
-    static constexpr NoteRemapPipe pipe;
-    return pipe;
-}
-
-const IPipe &channelRemap()
-{
-    static constexpr ChannelRemapPipe pipe;
-    return pipe;
-}
-
-const IPipe &ccRemap()
-{
-    static constexpr CCRemapPipe pipe;
-    return pipe;
-}
+const IPipe &noteRemap() { return instance<NoteRemapPipe>; }
+const IPipe &channelRemap() { return instance<ChannelRemapPipe>; }
+const IPipe &ccRemap() { return instance<CCRemapPipe>; }
 
 } // namespace midilib::kinds
 

@@ -263,12 +263,8 @@ private:
     }
 };
 
-constexpr NoteTablePipe noteTable;
-
 } // namespace
 
-const IPipe &scaleRemap() { return noteTable; }
-const IPipe &noteToDegree() { return noteTable; }
-const IPipe &degreeToNote() { return noteTable; }
+const IPipe &noteTable() { return instance<NoteTablePipe>; }
 
 } // namespace midilib::kinds

@@ -134,11 +134,7 @@ private:
 
 } // namespace
 
-const IPipe &sustain()
-{
-    static constexpr SustainPipe pipe;
-    return pipe;
-}
+const IPipe &sustain() { return instance<SustainPipe>; }
 
 } // namespace midilib::kinds
 

@@ -166,23 +166,9 @@ private:
 
 } // namespace
 
-const IPipe &tempoDivider()
-{
-    static constexpr TempoDividerPipe pipe;
-    return pipe;
-}
-
-const IPipe &tempoDelay()
-{
-    static constexpr TempoDelayPipe pipe;
-    return pipe;
-}
-
-const IPipe &syncShift()
-{
-    static constexpr SyncShiftPipe pipe;
-    return pipe;
-}
+const IPipe &tempoDivider() { return instance<TempoDividerPipe>; }
+const IPipe &tempoDelay() { return instance<TempoDelayPipe>; }
+const IPipe &syncShift() { return instance<SyncShiftPipe>; }
 
 } // namespace midilib::kinds
 

@@ -174,11 +174,7 @@ public:
 
 } // namespace
 
-const IPipe &transform()
-{
-    static constexpr TransformPipe pipe;
-    return pipe;
-}
+const IPipe &transform() { return instance<TransformPipe>; }
 
 } // namespace midilib::kinds
 

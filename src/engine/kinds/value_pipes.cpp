@@ -167,29 +167,10 @@ private:
 
 } // namespace
 
-const IPipe &transpose()
-{
-    static constexpr TransposePipe pipe;
-    return pipe;
-}
-
-const IPipe &velocityAmp()
-{
-    static constexpr VelocityAmpPipe pipe;
-    return pipe;
-}
-
-const IPipe &rescale()
-{
-    static constexpr RescalePipe pipe;
-    return pipe;
-}
-
-const IPipe &limiter()
-{
-    static constexpr LimiterPipe pipe;
-    return pipe;
-}
+const IPipe &transpose() { return instance<TransposePipe>; }
+const IPipe &velocityAmp() { return instance<VelocityAmpPipe>; }
+const IPipe &rescale() { return instance<RescalePipe>; }
+const IPipe &limiter() { return instance<LimiterPipe>; }
 
 } // namespace midilib::kinds
 

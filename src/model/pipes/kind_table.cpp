@@ -1,6 +1,5 @@
 #include "model/pipes/kind_table.h"
 
-#include "engine/field.h"
 #include "engine/kinds/cc_bank_pipe.h"
 #include "engine/kinds/cc_pipes.h"
 #include "engine/kinds/chance_pipe.h"
@@ -97,17 +96,16 @@ std::span<const PipeKind> pipeKinds() { return table; }
 
 const PipeKind *findPipeKind(const pipe_t &pipe)
 {
-    constexpr Field mode{8, 4, 2};
     if (pipe.kind() == 0 || pipe.kind() > kind::noteTable)
         return nullptr;
     if (pipe.kind() < kind::noteTable)
         return &table[pipe.kind() - 1];
-    switch (mode.read(pipe)) {
-    case 0:
+    switch (note_table_get_kind(pipe)) {
+    case note_table::scaleRemap:
         return &table[kind::scaleRemap - 1];
-    case 1:
+    case note_table::noteToDegree:
         return &table[kind::noteTable - 1];
-    case 2:
+    case note_table::degreeToNote:
         return &table[kind::noteTable];
     default:
         return nullptr;

@@ -9,8 +9,6 @@
 
 namespace {
 
-int fourteenBits(const midi_event_t &event) { return event.data2() << 7 | event.data1(); }
-
 QString channelMessageText(const midi_event_t &event)
 {
     const int data1 = event.data1(), data2 = event.data2();
@@ -29,7 +27,7 @@ QString channelMessageText(const midi_event_t &event)
     case code_index::channelPressure:
         return QString("Pressure %1").arg(data1);
     default:
-        return QString("Pitch Bend %1").arg(fourteenBits(event) - 0x2000);
+        return QString("Pitch Bend %1").arg(event.data14() - midi_event_t::pitchBendCentre);
     }
 }
 
@@ -42,7 +40,7 @@ QString systemCommonText(const midi_event_t &event)
     case 0x2F3:
         return QString("SongSel. %1").arg(event.data1());
     case 0x3F2: {
-        const int sixteenths = fourteenBits(event);
+        const int sixteenths = event.data14();
         return QString("SongPosPtr. %1 (%2:%3)")
             .arg(sixteenths)
             .arg(sixteenths / 16 + 1)
