@@ -50,3 +50,11 @@ function(zx_tests library)
         set_tests_properties(${test} PROPERTIES TIMEOUT 300 ENVIRONMENT "${environment}")
     endforeach()
 endfunction()
+
+# zx_run_alone(test...)
+# A Zentrix has 8 ms to answer a search. Tests beside these would keep a simulated one from it.
+function(zx_run_alone)
+    if(BUILD_TESTING)
+        set_tests_properties(${ARGN} PROPERTIES RUN_SERIAL ON)
+    endif()
+endfunction()
