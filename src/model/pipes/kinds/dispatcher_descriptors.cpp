@@ -24,8 +24,7 @@ private:
 
 constexpr ChoiceCodec algorithms(options::dispatcherModes), sustainModes(options::sustainModes);
 constexpr SurplusCodec surplus;
-constexpr RealCodec
-    gracePeriod({.steps = 3.125, .minimum = 1, .maximum = 20000, .decimals = 0, .text = "%1 ms"});
+constexpr RealCodec gracePeriod = codecs::milliseconds(1, 20000);
 
 constexpr ParamSpec dispatcherParams[] = {
     {1,  "Use Ch %1",          "useCh%1",          codecs::yesNo, 0, false, 16},
