@@ -26,6 +26,26 @@ PortDir directionOf(const pipe_t &pipe)
     return pipe.kind() == kind::input ? PortDir::Input : PortDir::Output;
 }
 
+// What can be done with a pipe and its pipeline.
+void addPipeEntries(std::vector<PipeMenuEntry> &entries, const PipelineModel &document,
+                    const pipe_t &pipe)
+{
+    const bool hasRoom = document.isEditAllowed(PipelineModel::AddEdit);
+    if (document.isEditKindAllowed(PipelineModel::RemoveEdit))
+        entries.push_back({pipe_is_generator(pipe) ? PipelineModel::tr("&Remove Whole Pipeline")
+                                                   : PipelineModel::tr("&Remove"),
+                           Remove});
+    if (document.isEditKindAllowed(PipelineModel::AddEdit)) {
+        entries.push_back({PipelineModel::tr("&Duplicate Whole Pipeline"), Duplicate, hasRoom});
+        entries.push_back({PipelineModel::tr("Duplicate Whole Pipeline (with &Mappings)"),
+                           DuplicateWithMappings, hasRoom});
+    }
+    if (document.isEditKindAllowed(PipelineModel::ParameterEdit))
+        entries.push_back(
+            {PipelineModel::tr("&Bypass"), Bypass, true,
+             pipe_is_bypassed(pipe) ? PipeMenuEntry::CheckableOn : PipeMenuEntry::CheckableOff});
+}
+
 } // namespace
 
 std::vector<PipeMenuEntry> PipelineModel::getPipeMenuEntries(int row, int column) const
@@ -48,20 +68,8 @@ std::vector<PipeMenuEntry> PipelineModel::getPipeMenuEntries(int row, int column
          AddComment, canComment}
     };
     const pipe_t pipe = m_table.getPipeAt({row, column});
-    if (kind == MidiPipelineTableModel::PipelineRow) {
-        if (isEditKindAllowed(RemoveEdit))
-            entries.push_back(
-                {pipe_is_generator(pipe) ? tr("&Remove Whole Pipeline") : tr("&Remove"), Remove});
-        if (isEditKindAllowed(AddEdit)) {
-            entries.push_back({tr("&Duplicate Whole Pipeline"), Duplicate, hasRoom});
-            entries.push_back(
-                {tr("Duplicate Whole Pipeline (with &Mappings)"), DuplicateWithMappings, hasRoom});
-        }
-        if (isEditKindAllowed(ParameterEdit))
-            entries.push_back({tr("&Bypass"), Bypass, true,
-                               pipe_is_bypassed(pipe) ? PipeMenuEntry::CheckableOn
-                                                      : PipeMenuEntry::CheckableOff});
-    }
+    if (kind == MidiPipelineTableModel::PipelineRow)
+        addPipeEntries(entries, *this, pipe);
     if (isEditAllowed(ParameterEdit) && pipe_has_port(pipe) && m_names) {
         const QString name = portDisplayName(*m_names, pipe_get_port(pipe), directionOf(pipe));
         entries.push_back(

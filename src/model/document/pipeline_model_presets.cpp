@@ -28,6 +28,16 @@ PortNames mergedNames(const PortNames &present, const PortNames &added)
     return names;
 }
 
+void addPortNames(PipelineModel &document, const PipelineModel &source)
+{
+    for (const PortNameSet set : {PresetNames, DeviceNames}) {
+        const PortNames present = document.getPortNames(set);
+        const PortNames names = mergedNames(present, source.getPortNames(set));
+        if (names != present)
+            document.setPortNames(set, names, set == PresetNames);
+    }
+}
+
 QByteArray toBytes(const HeapPipes &store)
 {
     QByteArray bytes;
@@ -73,12 +83,7 @@ InsertResult PipelineModel::insertPreset(const PipelineModel &source, const QMod
         }
         ++row;
     }
-    for (const PortNameSet set : {PresetNames, DeviceNames}) {
-        const PortNames present = getPortNames(set);
-        const PortNames names = mergedNames(present, source.getPortNames(set));
-        if (names != present)
-            setPortNames(set, names, set == PresetNames);
-    }
+    addPortNames(*this, source);
     m_undoStack.endMacro();
     if (lostComments && documentServices().warn)
         documentServices().warn(tr("Warning!"), commentsExceedCapacity);

@@ -82,20 +82,14 @@ QString exportPipe(const HeapPipes &store, pipe_id_t id, int row, const IPipeCon
     return {};
 }
 
-} // namespace
-
-QString exportPresetJson(const PresetContent &preset, const IPipeContext &context,
-                         QJsonObject &json, QStringList *warnings)
+// Returns what is wrong, or nothing.
+QString exportRows(const PresetContent &preset, const IPipeContext &context, QJsonArray &rows,
+                   QStringList &warnings)
 {
-    QStringList unread;
-    QStringList &unknownProducts = warnings ? *warnings : unread;
-    unknownProducts.clear();
-
     HeapPipes store(preset.store);
     MidiPipelineTableModel table;
     table.attach(store, store);
     table.setAnnotations(preset.comments);
-    QJsonArray rows;
     for (int row = 0; row < table.getRowCount(); ++row) {
         if (table.getRowType(row) == MidiPipelineTableModel::CommentRow) {
             rows << QJsonObject{
@@ -106,7 +100,7 @@ QString exportPresetJson(const PresetContent &preset, const IPipeContext &contex
         }
         QJsonArray pipes;
         for (const pipe_id_t id : store.MidiPipes::chain(table.rows()[row].firstPipe)) {
-            const QString problem = exportPipe(store, id, row, context, pipes, unknownProducts);
+            const QString problem = exportPipe(store, id, row, context, pipes, warnings);
             if (!problem.isEmpty())
                 return problem;
         }
@@ -115,6 +109,21 @@ QString exportPresetJson(const PresetContent &preset, const IPipeContext &contex
             {"pipes",   pipes     }
         };
     }
+    return {};
+}
+
+} // namespace
+
+QString exportPresetJson(const PresetContent &preset, const IPipeContext &context,
+                         QJsonObject &json, QStringList *warnings)
+{
+    QStringList unread;
+    QStringList &unknownProducts = warnings ? *warnings : unread;
+    unknownProducts.clear();
+    QJsonArray rows;
+    const QString problem = exportRows(preset, context, rows, unknownProducts);
+    if (!problem.isEmpty())
+        return problem;
 
     json = {
         {"$schema",     product::presetSchema},

@@ -19,9 +19,14 @@ std::optional<int> integer(const QJsonObject &binding, const char *key, int mini
     return number;
 }
 
-} // namespace
+// What a binding says of the pipe that sends its parameter.
+struct Address {
+    int kind, msb, lsb, product;
+    cc_value_settings_t values;
+    std::optional<int> channel; // none: the pipe keeps its own
+};
 
-std::optional<pipe_t> pipeFromCatalogBinding(const QJsonObject &binding, const pipe_t &current)
+std::optional<Address> readAddress(const QJsonObject &binding)
 {
     static const QStringList types{"CC", "RPN", "NRPN"}, updates{"any", "msb", "lsb"};
     const int type = types.indexOf(binding["type"].toString());
@@ -35,33 +40,48 @@ std::optional<pipe_t> pipeFromCatalogBinding(const QJsonObject &binding, const p
     const QJsonValue channel = binding["channel"];
     const bool keepsChannel = channel.isUndefined() || channel.isNull();
     const std::optional<int> newChannel = integer(binding, "channel", 1, 16);
-    if (current.kind() < kind::cc || current.kind() > kind::ccNrpn || type < 0 || updateOn < 0 ||
-        !product || !resolution || !minimum || !maximum || (!keepsChannel && !newChannel))
+    if (type < 0 || updateOn < 0 || !product || !resolution || !minimum || !maximum ||
+        (!keepsChannel && !newChannel))
         return {};
     // A controller of 7 bits has one number only.
     const bool isCC = type == 0;
     if ((!msb && !(isCC && resolution == cc_value_settings_t::SevenBitLSB)) ||
         (!lsb && !(isCC && resolution == cc_value_settings_t::SevenBitMSB)))
         return {};
+    return Address{
+        kind::cc + type,
+        msb.value_or(0),
+        lsb.value_or(0),
+        *product,
+        {static_cast<std::uint16_t>(*minimum), static_cast<std::uint16_t>(*maximum),
+                 static_cast<std::uint8_t>(*resolution), static_cast<std::uint8_t>(updateOn)},
+        newChannel
+    };
+}
 
+} // namespace
+
+std::optional<pipe_t> pipeFromCatalogBinding(const QJsonObject &binding, const pipe_t &current)
+{
+    const std::optional<Address> address = readAddress(binding);
+    if (!address || current.kind() < kind::cc || current.kind() > kind::ccNrpn)
+        return {};
     pipe_t pipe = current;
-    pipe[10] = static_cast<std::uint8_t>((current[10] & 0xC0) | (kind::cc + type));
-    if (current.kind() == kind::cc && !isCC && pipe_accepts_input(current)) {
+    pipe[10] = static_cast<std::uint8_t>((current[10] & 0xC0) | address->kind);
+    if (current.kind() == kind::cc && pipe.kind() != kind::cc && pipe_accepts_input(current)) {
         const pipe_t fresh = make_cc_nrpn_pipe(pipe.kind() == kind::ccNrpn, true);
         pipe[1] = fresh[1]; // the controllers that values come in on
         pipe[2] = fresh[2];
     }
-    pipe_set_param(pipe, msbParam, msb.value_or(0));
-    pipe_set_param(pipe, lsbParam, lsb.value_or(0));
-    cc_set_value_settings(
-        pipe, {static_cast<std::uint16_t>(*minimum), static_cast<std::uint16_t>(*maximum),
-               static_cast<std::uint8_t>(*resolution), static_cast<std::uint8_t>(updateOn)});
-    cc_set_catalog_id(pipe, static_cast<std::uint16_t>(*product));
+    pipe_set_param(pipe, msbParam, address->msb);
+    pipe_set_param(pipe, lsbParam, address->lsb);
+    cc_set_value_settings(pipe, address->values);
+    cc_set_catalog_id(pipe, static_cast<std::uint16_t>(address->product));
     pipe_set_param(pipe, firstEmitFlag, binding["always_emit_select"].toInt() != 0);
     pipe_set_param(pipe, firstEmitFlag + 1, binding["always_emit_both_values"].toInt() != 0);
     pipe_set_param(pipe, firstEmitFlag + 2, binding["always_emit_end"].toInt() != 0);
-    if (!keepsChannel) {
-        pipe_set_param(pipe, channelParam, *newChannel - 1);
+    if (address->channel) {
+        pipe_set_param(pipe, channelParam, *address->channel - 1);
         pipe_set_param(pipe, useIncomingChannel, false);
     }
     return pipe;
