@@ -93,16 +93,20 @@ bool PipelineModel::setPipeParameter(pipe_id_t id, const pipe_t &pipe, ParamInde
 
 void PipelineModel::revertPreview(pipe_id_t id, const pipe_t &before)
 {
-    const pipe_t present = getPipeById(id);
-    if (present.kind() != before.kind()) // it is gone
+    if (getPipeById(id).kind() != before.kind()) // it is gone
         return;
-    pipe_t record = before;
-    record.setNext(present.next());
-    if (pipe_is_generator(present))
-        record[1] = present[1];
-    if (pipe_is_listed(present))
-        record[2] = present[2];
-    onPipeChanged(id, record);
+    // An input goes back to the list of its port, which changes others too. It is worked out on a
+    // copy, because nobody listens there who would tell the device.
+    MidiPipes reverted(m_store);
+    PipeGraph(reverted).updateRouting(id, before);
+    for (int list = 0; list < MidiPipes::listCount; ++list)
+        m_store.setPortHead(list, reverted.getPortHead(list), false);
+    for (int other = 1; other < pipeCapacity(); ++other) {
+        const auto slot = static_cast<pipe_id_t>(other);
+        if (reverted.pipe(slot) != m_store.pipe(slot))
+            onPipeChanged(slot, reverted.pipe(slot));
+    }
+    m_table.rebuildRows();
 }
 
 void PipelineModel::toggleBypass(const QModelIndex &index)

@@ -53,6 +53,7 @@ private slots:
     void removesMappingsOfLostParameters_data();
     void removesMappingsOfLostParameters();
     void refusedEditLeavesThePipeAsItWas();
+    void refusedEditLeavesAnInputAtItsPort();
     void refusedEditBringsNoPipeBack();
 };
 
@@ -100,6 +101,30 @@ void ApplyParamUpdateTest::refusedEditLeavesThePipeAsItWas()
     QVERIFY(!applyParamUpdate(pipe.document, pipe.id, final, true, &error));
     QVERIFY(error.startsWith("Requested parameter update would create a broken pipe state"));
     QCOMPARE(pipe.record(), before);
+}
+
+// The store lists inputs by port: events find them there.
+void ApplyParamUpdateTest::refusedEditLeavesAnInputAtItsPort()
+{
+    constexpr ParamIndex port = 1;
+    constexpr std::uint32_t virtualPort = 8;
+    OnePipe pipe("Output");
+    pipe.document.setPipeParameter(pipe.id, pipe.record(), port, virtualPort);
+    const pipe_id_t input = pipe.document.getPipeIdAt(pipe.document.index(0, 0));
+    const pipe_t before = pipe.document.getPipeById(input);
+    QVERIFY(pipe.document.modifyPipe(input, before,
+                                     {
+                                         {port, 3}
+    },
+                                     true));
+    QCOMPARE(pipe.document.getPipes().getPortHead(3), input);
+
+    ParamUpdate final(port, virtualPort);
+    final.pipe = before;
+    QVERIFY(!applyParamUpdate(pipe.document, input, final, true));
+    QCOMPARE(pipe.document.getPipeById(input), before);
+    QCOMPARE(pipe.document.getPipes().getPortHead(0), input);
+    QCOMPARE(pipe.document.getPipes().getPortHead(3), 0);
 }
 
 void ApplyParamUpdateTest::refusedEditBringsNoPipeBack()
