@@ -25,7 +25,6 @@ struct ZentrixDump {
         PortNames portNames;
         Annotations annotations;
     };
-    using Microtuning = ::Microtuning;
 
     bool valid = false;
     std::vector<Preset> presets;

@@ -41,7 +41,6 @@ public:
     Status status() const { return m_status; }
     bool isConnected() const; // to a device that runs its firmware
     bool isSynced() const override;
-    ConnectPurpose connectPurpose() const { return m_purpose; }
     const DeviceState &device() const { return m_device; }
     bool hasCapability(quint32 anyOf) const override { return m_device.capabilities & anyOf; }
     int currentPreset() const override { return m_device.currentPreset; }

@@ -33,9 +33,10 @@ class ZentrixSync::PresetContextResetter
 public:
     PresetContextResetter(ZentrixSync &sync, int preset)
         : m_sync(sync), m_preset(preset), m_portNames(sync.m_device.presetPortNames),
-          m_annotations(sync.m_device.annotations),
-          m_isSet(sync.writeValue(BoxComValue::PresetContext, preset))
-    {}
+          m_annotations(sync.m_device.annotations)
+    {
+        sync.writeValue(BoxComValue::PresetContext, preset);
+    }
     ~PresetContextResetter()
     {
         if (m_preset == activePreset ||
@@ -46,14 +47,11 @@ public:
     }
     Q_DISABLE_COPY_MOVE(PresetContextResetter)
 
-    bool isSet() const { return m_isSet; }
-
 private:
     ZentrixSync &m_sync;
     const int m_preset;
     const PortNames m_portNames;
     const Annotations m_annotations;
-    const bool m_isSet;
 };
 
 // Keeps the poll away from a batch of requests, and lets it follow soon.
