@@ -15,26 +15,34 @@ std::vector<ProbeStream::Batch> ProbeStream::feed(const QByteArray &bytes)
     // The time goes on without events, too.
     if (!groups.empty() || m_decoder.ticks() != ticksBefore)
         followTicks();
-    for (ProbeDecoder::Group &group : groups) {
-        for (ProbeDecoder::event_t &event : group.events) {
-            event.ticks += *m_offset;
-            m_needsTicks |= event.type == ProbeDecoder::event_t::Overflow ||
-                            event.type == ProbeDecoder::event_t::OverflowSummary;
-        }
-        const quint64 first = m_lastSequence + 1;
-        m_lastSequence += group.events.size();
-        batches.push_back({
-            {first, m_lastSequence, group.slot, 0},
-            std::move(group.events)
-        });
-    }
-    if (m_pending.size() >= longestElement) { // it will never make sense
-        m_pending.clear();
-        m_decoder = ProbeDecoder(m_isExtended);
-        m_offset.reset();
-        m_needsTicks = true;
-    }
+    for (ProbeDecoder::Group &group : groups)
+        batches.push_back(batchOf(group));
+    if (m_pending.size() >= longestElement) // it will never make sense
+        startAnew();
     return batches;
+}
+
+ProbeStream::Batch ProbeStream::batchOf(ProbeDecoder::Group &group)
+{
+    for (ProbeDecoder::event_t &event : group.events) {
+        event.ticks += *m_offset;
+        m_needsTicks |= event.type == ProbeDecoder::event_t::Overflow ||
+                        event.type == ProbeDecoder::event_t::OverflowSummary;
+    }
+    const quint64 first = m_lastSequence + 1;
+    m_lastSequence += group.events.size();
+    return {
+        {first, m_lastSequence, group.slot, 0},
+        std::move(group.events)
+    };
+}
+
+void ProbeStream::startAnew()
+{
+    m_pending.clear();
+    m_decoder = ProbeDecoder(m_isExtended);
+    m_offset.reset();
+    m_needsTicks = true;
 }
 
 void ProbeStream::setTicks(quint32 ticks)

@@ -48,6 +48,8 @@ public:
 
 private:
     void followTicks();
+    Batch batchOf(ProbeDecoder::Group &group);
+    void startAnew();
 
     bool m_isExtended;
     ProbeDecoder m_decoder{m_isExtended};
