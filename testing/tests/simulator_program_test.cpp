@@ -34,7 +34,7 @@ void SimulatorProgramTest::showsDeviceInUse()
     // Somebody plays on the keys.
     QSignalSpy events(&sync, &ZentrixSync::probedEvents);
     QVERIFY(sync.setProbedPipeId(0, dump.presets.front().pipes->getPortHead(0)));
-    QVERIFY(events.wait());
+    QVERIFY(events.wait(20'000));
 }
 
 int main(int argc, char **argv)

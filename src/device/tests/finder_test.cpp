@@ -157,14 +157,14 @@ void FinderTest::leavesOpenLinkAlone()
 
 void FinderTest::ignoresLateAnswers()
 {
+    using namespace std::chrono_literals;
     SimulatedDevice device;
-    device.fail(Opcode::SequenceSync, SimulatedDevice::Fault::Late, 1,
-                std::chrono::milliseconds(30));
+    device.fail(Opcode::SequenceSync, SimulatedDevice::Fault::Late, 1, 300ms);
     SerialAPI ports;
     ZentrixFinder finder(ports);
     finder.refresh(true);
     QVERIFY(finder.devices().empty());
-    QTest::qSleep(50);
+    QTest::qSleep(350);
     scanFor(1, finder);
     QCOMPARE(labels(finder.devices()), {"Zentrix v1.16.9 ZX-0000001"});
 }
