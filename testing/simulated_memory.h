@@ -29,7 +29,7 @@ struct SimulatedMicrotuning {
 };
 
 // What a simulated Zentrix remembers, and how it answers requests from that. Tests may read and
-// change all of it.
+// change all of it. What it answers: simulated_memory_reads.cpp, simulated_memory_writes.cpp
 class SimulatedMemory final : public BoxCom::IResponder
 {
 public:
@@ -84,6 +84,7 @@ private:
 
     bool knows(const BoxComMessage &request) const;
     std::optional<BoxComMessage> read(const BoxComMessage &request);
+    std::optional<BoxComMessage> readRecord(const BoxComMessage &request);
     bool write(const BoxComMessage &request);
     bool writePreset(const BoxComMessage &request);
     bool flash(const BoxComMessage &request);
