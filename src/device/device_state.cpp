@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr int longestName = 32;
-
 template <auto field> void keep(DeviceState &state, quint32 value)
 {
     using Kept = std::remove_reference_t<decltype(state.*field)>;
@@ -89,9 +87,9 @@ void keepBlock(DeviceState &state, BoxComValue id, int index, const QByteArray &
     if (index >= portNameCount)
         return;
     if (id == BoxComValue::PresetPortNames)
-        state.presetPortNames.names[index / 16][index % 16] = nameFrom(data);
+        state.presetPortNames.names[index / portsEachWay][index % portsEachWay] = nameFrom(data);
     else if (id == BoxComValue::DevicePortNames)
-        state.devicePortNames.names[index / 16][index % 16] = nameFrom(data);
+        state.devicePortNames.names[index / portsEachWay][index % portsEachWay] = nameFrom(data);
 }
 
 } // namespace

@@ -11,6 +11,7 @@
 constexpr quint8 noMicrotuning = 255; // in place of a slot
 // What a Zentrix is on USB unless its owner says otherwise.
 constexpr quint16 defaultUsbVendorId = 0x16D0, defaultUsbProductId = 0x0C9C;
+constexpr version_info_t firstBootloader{1, 0, 0}; // takes short requests only
 
 // What the connected device last said of itself; all zero and empty without one.
 struct DeviceState {

@@ -12,7 +12,7 @@ enum class BoxComValue : quint16 {
     PresetPipeCount = 9,
     PipeCapacity = 10,
     PresetPortCount = 11,
-    BatchState = 12, // 1 while a preset is written, 2 while it is read
+    BatchState = 12, // one of batch_state
     Mode = 13,
     FlashPageSize = 14,
     FlashPageCount = 15,
@@ -65,5 +65,12 @@ enum class BoxComMode : quint32 { None, Bootloader, Application };
 enum class BoxComButtonMode : quint32 { ResetControllers, SystemReset, AllNotesOff, CustomMessage };
 enum class BoxComAnimation : quint32 { None, Erasing, Flashing };
 
-constexpr int activePreset = 255; // in place of a slot
-constexpr int portNameCount = 32; // 16 inputs, then 16 outputs
+// What is done to a preset now
+namespace batch_state {
+constexpr quint32 idle = 0, writing = 1, reading = 2;
+}
+
+constexpr int activePreset = 255;                    // in place of a slot
+constexpr quint32 noPendingMicrotuning = 0xFFFFFFFF; // the device takes over what was written
+constexpr int portsEachWay = 16, portNameCount = 32; // inputs, then outputs
+constexpr int longestName = 32;                      // of a device or a port, in bytes

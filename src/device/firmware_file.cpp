@@ -1,5 +1,6 @@
 #include "device/firmware_file.h"
 
+#include "device/serial_number.h"
 #include "product.h"
 
 #include <QCoreApplication>
@@ -9,7 +10,7 @@
 namespace {
 
 constexpr char magic[4] = {'V', 'F', 'W', 0};
-constexpr int longestHeader = 20, zentrixKind = 1, lastKind = 6;
+constexpr int longestHeader = 20, lastKind = 6;
 
 QString tr(const char *text) { return QCoreApplication::translate("FirmwareFile", text); }
 
@@ -37,7 +38,7 @@ QString firmwareRefusal(const QByteArray &file)
     const std::optional<FirmwareHeader> header = parseFirmwareHeader(file);
     if (!header)
         return tr("Invalid or unsupported firmware file.");
-    if (header->deviceKind != zentrixKind)
+    if (header->deviceKind != zentrixProductCode)
         return tr("This firmware is for a different device.");
     const int major = static_cast<int>(header->minimumEditor >> 16);
     const int minor = header->minimumEditor >> 8 & 0xFF, patch = header->minimumEditor & 0xFF;

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int zentrixCode = 1;
-
 // Of a Zentrix; empty for all other ports.
 QByteArray serialOf(const sp_port *port)
 {
@@ -19,7 +17,8 @@ QByteArray serialOf(const sp_port *port)
     constexpr char bootloaderPrefix[] = "fw_";
     const int start = qstrnicmp(serial, bootloaderPrefix, 3) == 0 ? 3 : 0;
     const QByteArray ownSerial = serial.mid(start);
-    return serial_number_t::parse(ownSerial).productCode == zentrixCode ? ownSerial : QByteArray();
+    const bool isZentrix = serial_number_t::parse(ownSerial).productCode == zentrixProductCode;
+    return isZentrix ? ownSerial : QByteArray();
 }
 
 bool isSamePlace(const sp_port *a, const sp_port *b)

@@ -4,10 +4,12 @@
 
 #include <tuple>
 
+constexpr int zentrixProductCode = 1;
+
 // A product's serial number: a prefix, then seven symbols that hold variant and number.
 struct serial_number_t {
-    QByteArray text;     // "ZX-0000001"; empty: none
-    int productCode = 0; // 1: Zentrix
+    QByteArray text; // "ZX-0000001"; empty: none
+    int productCode = 0;
     int variant = 0;
     quint32 number = 0;
 

@@ -182,7 +182,7 @@ private:
     bool readMicrotunings();
     bool greetBootloader();
 
-    std::optional<QByteArray> downloadBytesEx(int preset, int maximum, BoxComValue block,
+    std::optional<QByteArray> readPresetBytes(int preset, int maximum, BoxComValue block,
                                               std::optional<BoxComValue> size = {});
     std::optional<QByteArray> readInPieces(BoxComValue id, int length);
     bool holdsPreset(int slot);                   // false also when the device does not answer

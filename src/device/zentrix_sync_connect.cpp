@@ -3,7 +3,7 @@
 namespace {
 
 constexpr quint32 editorRevision = 6; // of the data formats
-constexpr version_info_t firstBootloader{1, 0, 0}, firstWithNames{1, 12, 1};
+constexpr version_info_t firstWithNames{1, 12, 1};
 
 // What the firmware can do from a version on, as long as it runs.
 constexpr struct {
@@ -122,14 +122,15 @@ ZentrixSync::ConnectResult::Code ZentrixSync::greetApplication()
 // What another program, or a lost link, left unfinished on the device.
 bool ZentrixSync::clearLeftovers()
 {
-    if (m_device.batchState != 0 && !writeValue(BoxComValue::BatchState, 0))
+    if (m_device.batchState != batch_state::idle &&
+        !writeValue(BoxComValue::BatchState, batch_state::idle))
         return false;
     if (m_device.presetError != 0 && !transact(request::clearPipes()))
         return false;
     m_device.presetError = 0;
     if (m_device.pendingMicrotuning != noMicrotuning &&
         (!transact(request::writeTuning(0, 0, 0), longWait) ||
-         !writeValue(BoxComValue::PendingMicrotuning, 0xFFFFFFFF, longWait)))
+         !writeValue(BoxComValue::PendingMicrotuning, noPendingMicrotuning, longWait)))
         return false;
     return writeValue(BoxComValue::NamesBatch, 0, longWait) &&
            writeValue(BoxComValue::PresetContext, activePreset);

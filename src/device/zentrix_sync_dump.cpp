@@ -136,7 +136,7 @@ bool ZentrixSync::restorePreset(int slot, const ZentrixDump &dump)
 
     bool isRestored = true;
     for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < 16; ++port)
+        for (port_t port = 0; port < portsEachWay; ++port)
             isRestored &= setPortName(direction, port, preset.portNames.of(direction, port));
     }
     isRestored &= setAnnotations(preset.annotations);

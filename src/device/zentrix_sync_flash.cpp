@@ -5,8 +5,7 @@
 
 namespace {
 
-constexpr version_info_t firstBootloader{1, 0, 0}; // takes short requests only
-constexpr int maxReconnects = 4;                   // from one page to the next
+constexpr int maxReconnects = 4; // from one page to the next
 
 // What a flash is doing; people see the number when it fails. The lead block and the pages each
 // take three stages: the index of a chunk, the chunk, the end.

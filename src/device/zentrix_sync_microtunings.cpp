@@ -54,11 +54,11 @@ bool ZentrixSync::writeMicrotuning(int slot, const Microtuning &tuning)
     if (!isSlot(slot) || tuning.cents.size() > longestScale ||
         description.size() > longestDescription || !std::ranges::all_of(tuning.cents, fitsInWord))
         return false;
-    constexpr quint32 none = 0xFFFFFFFF;
-    const bool isWritten = writeValue(BoxComValue::PendingMicrotuning, slot, longWait) &&
-                           transactAll(scaleRequests(tuning.cents), longWait) &&
-                           transactAll(descriptionRequests(description), usualWait) &&
-                           writeValue(BoxComValue::PendingMicrotuning, none, longWait);
+    const bool isWritten =
+        writeValue(BoxComValue::PendingMicrotuning, slot, longWait) &&
+        transactAll(scaleRequests(tuning.cents), longWait) &&
+        transactAll(descriptionRequests(description), usualWait) &&
+        writeValue(BoxComValue::PendingMicrotuning, noPendingMicrotuning, longWait);
     if (isWritten && m_device.microtuning(slot))
         m_device.microtunings[slot] = tuning;
     return isWritten;

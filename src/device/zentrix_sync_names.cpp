@@ -3,12 +3,10 @@
 
 namespace {
 
-constexpr int longestName = 32, longestPresetName = 1024, portsEachWay = 16; // names in bytes
-
 std::vector<BoxComMessage> presetNameRequests(const QString &name)
 {
     constexpr int pieceSize = 8;
-    const QByteArray bytes = cutUtf8(name, longestPresetName);
+    const QByteArray bytes = cutUtf8(name, descriptionByteLimit);
     const int filledSize = (bytes.size() + pieceSize - 1) / pieceSize * pieceSize;
     std::vector<BoxComMessage> requests = request::writeBlocks(
         BoxComValue::PresetName, bytes.leftJustified(filledSize, '\xFF'), pieceSize);
@@ -84,7 +82,7 @@ bool ZentrixSync::downloadPresetPortNames(PortNames &names, int preset)
 
 QString ZentrixSync::presetName(int preset)
 {
-    const auto name = downloadBytesEx(preset, longestPresetName, BoxComValue::PresetName,
+    const auto name = readPresetBytes(preset, descriptionByteLimit, BoxComValue::PresetName,
                                       BoxComValue::PresetNameLength);
     return name ? QString::fromUtf8(name->constData()) : QString(); // ends at a zero byte
 }
@@ -93,7 +91,7 @@ Annotations ZentrixSync::downloadAnnotations(int preset)
 {
     if (!hasCapability(Comments))
         return {};
-    const auto block = downloadBytesEx(preset, annotationBlockCapacity, BoxComValue::Comments);
+    const auto block = readPresetBytes(preset, annotationBlockCapacity, BoxComValue::Comments);
     return decodeAnnotations(block.value_or(QByteArray()));
 }
 
@@ -141,7 +139,7 @@ bool ZentrixSync::saveExtendedInfo(const QString &presetName, const QString &dev
 
 // A slot that holds no preset, or a length that cannot be right, gives no bytes. That is no
 // failure.
-std::optional<QByteArray> ZentrixSync::downloadBytesEx(int preset, int maximum, BoxComValue block,
+std::optional<QByteArray> ZentrixSync::readPresetBytes(int preset, int maximum, BoxComValue block,
                                                        std::optional<BoxComValue> size)
 {
     if (!isConnected())

@@ -5,9 +5,6 @@
 
 namespace {
 
-// The batch state of the device
-constexpr quint32 idle = 0, writing = 1, reading = 2;
-
 // People see these codes; from 1 on they tell what is wrong with the preset.
 constexpr int notConnected = -1;
 enum UploadError { EndNotWritten = -7, VerdictNotRead = -8 };
@@ -206,9 +203,9 @@ bool ZentrixSync::upload(const MidiPipes &pipes, const MidiMappings &mappings, i
     setStatus(Status::Syncing);
 
     error = 0;
-    const bool isWritten = writeValue(BoxComValue::BatchState, writing) &&
+    const bool isWritten = writeValue(BoxComValue::BatchState, batch_state::writing) &&
                            PresetWriter(*this, pipes, mappings).write();
-    if (!writeValue(BoxComValue::BatchState, idle)) {
+    if (!writeValue(BoxComValue::BatchState, batch_state::idle)) {
         error = EndNotWritten;
     } else if (isWritten) {
         const std::optional<quint32> verdict = readValue(BoxComValue::PresetError);
@@ -250,10 +247,10 @@ std::shared_ptr<HeapPipes> ZentrixSync::download(int &error, int preset)
 int ZentrixSync::readPreset(HeapPipes &pipes, int preset)
 {
     const PresetContextResetter context(*this, preset);
-    if (!writeValue(BoxComValue::BatchState, reading))
+    if (!writeValue(BoxComValue::BatchState, batch_state::reading))
         return 0;
     int error = PresetReader(*this, pipes).read();
-    writeValue(BoxComValue::BatchState, idle);
+    writeValue(BoxComValue::BatchState, batch_state::idle);
     if (error == 0 && preset == activePreset)
         readPresetTexts();
     if (error == 0 && m_purpose == ConnectPurpose::Editor)
@@ -272,7 +269,7 @@ bool ZentrixSync::holdsPreset(int slot)
 void ZentrixSync::readPresetTexts()
 {
     m_device.presetPortNames = {};
-    for (int port = 0; port < portNameCount / 2 && hasCapability(DevicePortNames); ++port)
+    for (int port = 0; port < portsEachWay && hasCapability(DevicePortNames); ++port)
         transact(request::readBlock(BoxComValue::PresetPortNames, port));
     m_device.annotations = downloadAnnotations(activePreset);
 }

@@ -73,12 +73,13 @@ void ZentrixSynchronizer::sendChanges()
 std::optional<ZentrixSynchronizer::Step>
 ZentrixSynchronizer::failedStep(const std::vector<Change> &changes)
 {
-    m_sync.writeValue(BoxComValue::BatchState, 1); // without a link, the next request fails too
+    // Without a link, the next request fails too.
+    m_sync.writeValue(BoxComValue::BatchState, batch_state::writing);
     for (const Change &change : changes) {
         if (!m_sync.transact(change.request))
             return change.step;
     }
-    if (!m_sync.writeValue(BoxComValue::BatchState, 0))
+    if (!m_sync.writeValue(BoxComValue::BatchState, batch_state::idle))
         return EndOfBatch;
     const std::optional<quint32> presetError = m_sync.readValue(BoxComValue::PresetError);
     if (!presetError)
