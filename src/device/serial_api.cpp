@@ -5,6 +5,7 @@
 #include <libserialport.h>
 
 #include <map>
+#include <optional>
 
 namespace {
 
@@ -21,6 +22,25 @@ QByteArray serialOf(const sp_port *port)
     return isZentrix ? ownSerial : QByteArray();
 }
 
+using PortsBySerial = std::map<QByteArray, std::shared_ptr<const sp_port>>;
+
+// Of all Zentrix devices. Nothing when the system does not tell its ports.
+std::optional<PortsBySerial> findPorts()
+{
+    sp_port **list = nullptr;
+    if (sp_list_ports(&list) != SP_OK)
+        return {};
+    PortsBySerial found;
+    for (sp_port *const *port = list; *port; ++port) {
+        const QByteArray serial = serialOf(*port);
+        const auto copy = serial.isEmpty() ? nullptr : copyOf(*port);
+        if (copy) // it may be unplugged by now
+            found[serial] = copy;
+    }
+    sp_free_port_list(list);
+    return found;
+}
+
 bool isSamePlace(const sp_port *a, const sp_port *b)
 {
     return a && qstrcmp(sp_get_port_usb_serial(a), sp_get_port_usb_serial(b)) == 0 &&
@@ -31,36 +51,28 @@ bool isSamePlace(const sp_port *a, const sp_port *b)
 
 void SerialAPI::refresh()
 {
-    sp_port **list = nullptr;
-    if (sp_list_ports(&list) != SP_OK)
+    std::optional<PortsBySerial> found = findPorts();
+    if (!found)
         return;
-    std::map<QByteArray, const sp_port *> found;
-    for (sp_port *const *port = list; *port; ++port) {
-        const QByteArray serial = serialOf(*port);
-        if (!serial.isEmpty())
-            found[serial] = *port;
-    }
-
     std::vector<CommHandle> added, removed;
     {
         const std::lock_guard lock(m_mutex);
         for (std::size_t i = 0; i < m_ports.size(); ++i) {
             Port &port = m_ports[i];
-            const auto now = found.extract(port.serial);
-            if (now && isSamePlace(port.listed.get(), now.mapped()))
+            const auto now = found->extract(port.serial);
+            if (now && isSamePlace(port.listed.get(), now.mapped().get()))
                 continue;
             if (now)
                 added.push_back({this, i + 1});
             else if (port.listed)
                 removed.push_back({this, i + 1});
-            port = {port.serial, now ? copyOf(now.mapped()) : nullptr, {}, {}};
+            port = {port.serial, now ? now.mapped() : nullptr, {}, {}};
         }
-        for (const auto &[serial, port] : found) {
-            m_ports.push_back({serial, copyOf(port), {}, {}});
+        for (const auto &[serial, port] : *found) {
+            m_ports.push_back({serial, port, {}, {}});
             added.push_back({this, m_ports.size()});
         }
     }
-    sp_free_port_list(list);
     if (m_listener && (!added.empty() || !removed.empty()))
         m_listener->portsChanged(added, removed);
 }
