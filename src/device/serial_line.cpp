@@ -1,5 +1,8 @@
 #include "device/serial_line.h"
 
+#include <QDeadlineTimer>
+#include <QThread>
+
 #include <libserialport.h>
 
 namespace {
@@ -76,7 +79,15 @@ bool SerialLine::resync()
         return false;
     // Longer than any frame: the device finds the end of the one that it may be in.
     write(QByteArray(1024, '\0'));
-    sp_drain(m_port.get());
+    waitUntilSent();
     m_isStale = true;
     return true;
+}
+
+// sp_drain() would never return when a device that hangs has stopped reading.
+void SerialLine::waitUntilSent()
+{
+    const QDeadlineTimer deadline(500);
+    while (sp_output_waiting(m_port.get()) > 0 && !deadline.hasExpired())
+        QThread::msleep(1);
 }

@@ -29,6 +29,7 @@ public:
 
 private:
     bool prepare();
+    void waitUntilSent();
 
     const std::shared_ptr<sp_port> m_port;
     std::shared_ptr<sp_event_set> m_readable;

@@ -3,11 +3,17 @@
 
 #include <QtTest>
 
+#include <libserialport.h>
+
 using Fault = SimulatedDevice::Fault;
 using Status = ZentrixSync::Status;
 using Result = ZentrixSync::ConnectResult;
 using V = BoxComValue;
 Q_DECLARE_METATYPE(version_info_t)
+
+// What the device has not read yet. Pseudo-terminals always say that it is nothing.
+static int unreadBytes = 0;
+extern "C" sp_return sp_output_waiting(sp_port *) { return static_cast<sp_return>(unreadBytes); }
 
 class LinkTest : public QObject
 {
@@ -22,6 +28,7 @@ private slots:
     void clearsLeftovers();
     void findsDeviceInBootloader();
     void noticesSilence();
+    void opensPortOfHangingDevice();
 };
 
 void LinkTest::knowsFirmware_data()
@@ -179,6 +186,14 @@ void LinkTest::noticesSilence()
     QTRY_VERIFY(!zentrix.errors.empty());
     QCOMPARE(zentrix.errors.front(), -1);
     QCOMPARE(zentrix.sync.status(), Status::Disconnected);
+}
+
+void LinkTest::opensPortOfHangingDevice()
+{
+    LinkedDevice zentrix;
+    zentrix.ports.refresh();
+    const QScopedValueRollback hanging(unreadBytes, 1024);
+    QVERIFY(zentrix.ports.open(zentrix.port().port)); // at last
 }
 
 QTEST_GUILESS_MAIN(LinkTest)
