@@ -55,13 +55,6 @@ std::array<std::uint8_t, 16> note_table_get_entries(const pipe_t &pipe)
     return entries;
 }
 
-int note_table_get_kind(const pipe_t &pipe)
-{
-    if (pipe.kind() == kind::scaleRemap)
-        return note_table::scaleRemap;
-    return tableKind.read(pipe);
-}
-
 int note_table_get_degree_count(const pipe_t &pipe) { return lastDegree.read(pipe) + 1; }
 
 const scale_t *note_table_find_scale(const pipe_t &pipe)

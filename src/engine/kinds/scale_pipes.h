@@ -1,7 +1,7 @@
 #pragma once
 
+#include "engine/field.h"
 #include "engine/kinds/scales.h"
-#include "engine/pipe.h"
 
 // Pipes that look notes up in a table: kind 11, and kind 38 in its three modes.
 pipe_t make_scale_remap_pipe(int base);
@@ -9,7 +9,13 @@ pipe_t make_note_to_degree_pipe();
 pipe_t make_degree_to_note_pipe();
 
 std::array<std::uint8_t, 16> note_table_get_entries(const pipe_t &pipe);
-int note_table_get_kind(const pipe_t &pipe); // a note_table::Kind, or 3 in a damaged record
+// A note_table::Kind, or 3 in a damaged record. Asked for each event.
+constexpr int note_table_get_kind(const pipe_t &pipe)
+{
+    constexpr Field kind{8, 4, 2};
+    return pipe.kind() == kind::scaleRemap ? note_table::scaleRemap
+                                           : static_cast<int>(kind.read(pipe));
+}
 int note_table_get_degree_count(const pipe_t &pipe);
 // The built-in scale that the pipe holds; null for a table of its own.
 const scale_t *note_table_find_scale(const pipe_t &pipe);
