@@ -8,8 +8,7 @@
 
 namespace {
 
-constexpr Field base{8, 0, 4}, tableKind{8, 4, 2}, transposeCToBase{8, 7, 1}, natural6th{9, 4, 1},
-    natural7th{9, 5, 1};
+constexpr Field base{8, 0, 4}, transposeCToBase{8, 7, 1}, natural6th{9, 4, 1}, natural7th{9, 5, 1};
 constexpr Field lastDegree{9, 0, 4}; // the degree count less 1
 
 // The high half of a byte comes first, so that tables read like their hexadecimal digits.
@@ -88,12 +87,12 @@ constexpr ParamIndex lastEntryParam = 15, kindParam = 18, degreesParam = 19, sca
 
 // clang-format off
 constexpr ParamRow noteTableParams[] = {
-    {16,           base,             pitchClass, fraction<3, 32>, 1, pitchClass},
-    {17,           transposeCToBase, onOff,      upperHalf},
-    {kindParam,    tableKind,        lookupKind},
-    {degreesParam, lastDegree,       degrees,    unmapped,        1, plusOne},
-    {21,           natural6th,       onOff,      upperHalf},
-    {22,           natural7th,       onOff,      upperHalf},
+    {16,           base,                  pitchClass, fraction<3, 32>, 1, pitchClass},
+    {17,           transposeCToBase,      onOff,      upperHalf},
+    {kindParam,    note_table::kindField, lookupKind},
+    {degreesParam, lastDegree,            degrees,    unmapped,        1, plusOne},
+    {21,           natural6th,            onOff,      upperHalf},
+    {22,           natural7th,            onOff,      upperHalf},
 };
 // clang-format on
 

@@ -8,13 +8,16 @@ pipe_t make_scale_remap_pipe(int base);
 pipe_t make_note_to_degree_pipe();
 pipe_t make_degree_to_note_pipe();
 
+namespace note_table {
+inline constexpr Field kindField{8, 4, 2}; // a Scale Remap has none
+}
+
 std::array<std::uint8_t, 16> note_table_get_entries(const pipe_t &pipe);
 // A note_table::Kind, or 3 in a damaged record. Asked for each event.
 constexpr int note_table_get_kind(const pipe_t &pipe)
 {
-    constexpr Field kind{8, 4, 2};
     return pipe.kind() == kind::scaleRemap ? note_table::scaleRemap
-                                           : static_cast<int>(kind.read(pipe));
+                                           : static_cast<int>(note_table::kindField.read(pipe));
 }
 int note_table_get_degree_count(const pipe_t &pipe);
 // The built-in scale that the pipe holds; null for a table of its own.
