@@ -32,8 +32,10 @@ constexpr ChoiceCodec resolution(options::ccResolutions), updateMode(options::cc
 
 constexpr quint32 notMappable = IParam::NotMappable;
 
+constexpr ParamIndex channelParam = 5, minimumParam = 6, maximumParam = 7, resolutionParam = 16;
+
 constexpr ParamSpec resolutionParams[] = {
-    {16, "Resolution", "resolution", resolution, notMappable | IParam::NoPreview},
+    {resolutionParam, "Resolution", "resolution", resolution, notMappable | IParam::NoPreview},
 };
 constexpr ParamSpec ccParams[] = {
     {1, "CC MSB", "CCMSB", codecs::sevenBits},
@@ -45,14 +47,14 @@ constexpr ParamSpec nrpnParams[] = {
     {3, "Param 14bit", "param14bit", fourteenBits,      notMappable},
 };
 constexpr ParamSpec boundParams[] = {
-    {6, "Min", "min", fourteenBits, notMappable},
-    {7, "Max", "max", fourteenBits, notMappable},
+    {minimumParam, "Min", "min", fourteenBits, notMappable},
+    {maximumParam, "Max", "max", fourteenBits, notMappable},
 };
 constexpr ParamSpec modifierParams[] = {
     {4, "Use Incoming Ch.", "useIncomingCh", codecs::yesNo},
 };
 constexpr ParamSpec channelParams[] = {
-    {5, "Channel", "channel", codecs::channel},
+    {channelParam, "Channel", "channel", codecs::channel},
 };
 constexpr ParamSpec nrpnModifierParams[] = {
     {8,  "Value Coarse CC Enabled", "valueCoarseCCEnabled", codecs::yesNo    },
@@ -133,7 +135,7 @@ QString valueText(const char *own, const char *ofChannel, const pipe_t &pipe, co
 {
     const ParamIndex index = param.getParamIndex();
     const bool isOwn = index < channelValues;
-    const int channel = isOwn ? pipe_get_param(pipe, 5) : (index - channelValues) / 3;
+    const int channel = isOwn ? pipe_get_param(pipe, channelParam) : (index - channelValues) / 3;
     return QString(isOwn ? own : ofChannel).arg(channel + 1).arg(partNames[partOf(param)]);
 }
 
@@ -208,22 +210,22 @@ QVariant CCPipe::getToolTip(const pipe_t &pipe, const IParam &param) const
     if (isAvailable(pipe, param))
         return {};
     return QString("Not applicable for %1 resolution.")
-        .arg(optionLabel(options::ccResolutions, pipe_get_param(pipe, 16)));
+        .arg(optionLabel(options::ccResolutions, pipe_get_param(pipe, resolutionParam)));
 }
 
 // A 7-bit value has only its own half.
 bool CCPipe::isAvailable(const pipe_t &pipe, const IParam &param) const
 {
-    const std::uint32_t resolution = pipe_get_param(pipe, 16);
+    const std::uint32_t resolution = pipe_get_param(pipe, resolutionParam);
     return !isValue(param) || resolution == Settings::FourteenBit ||
            partOf(param) == (resolution == Settings::SevenBitMSB ? Coarse : Fine);
 }
 
 const ParamCodec &CCPipe::codec(const pipe_t &pipe, const ParamSpec &spec) const
 {
-    if (spec.param != 6 && spec.param != 7)
+    if (spec.param != minimumParam && spec.param != maximumParam)
         return spec.codec;
-    switch (pipe_get_param(pipe, 16)) {
+    switch (pipe_get_param(pipe, resolutionParam)) {
     case Settings::SevenBitMSB:
         return upperHalf;
     case Settings::SevenBitLSB:

@@ -19,13 +19,15 @@ constexpr RealCodec freePeriod{
      .isRounded = true}
 };
 
+constexpr ParamIndex periodParam = 4, syncParam = 5;
+
 constexpr ParamSpec chanceSpecs[] = {
-    {1, "Granularity",  "granularity", granularity,   0, true},
-    {2, "Chance",       "chance",      percent,       0, true},
-    {3, "Timed Chance", "timedChance", percent,       0, true},
-    {4, "Period",       "period",      clockPeriod,   0, true},
-    {5, "Sync",         "sync",        codecs::onOff, 0, true},
-    {6, "Use Velocity", "useVelocity", codecs::onOff, 0, true},
+    {1,           "Granularity",  "granularity", granularity,   0, true},
+    {2,           "Chance",       "chance",      percent,       0, true},
+    {3,           "Timed Chance", "timedChance", percent,       0, true},
+    {periodParam, "Period",       "period",      clockPeriod,   0, true},
+    {syncParam,   "Sync",         "sync",        codecs::onOff, 0, true},
+    {6,           "Use Velocity", "useVelocity", codecs::onOff, 0, true},
 };
 
 class ChancePipe final : public BasePipe
@@ -36,7 +38,7 @@ public:
 private:
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
     {
-        const bool isFree = spec.param == 4 && !pipe_get_param(pipe, 5);
+        const bool isFree = spec.param == periodParam && !pipe_get_param(pipe, syncParam);
         return isFree ? freePeriod : spec.codec;
     }
 };
@@ -66,13 +68,15 @@ constexpr ChoiceCodec target{options::randomizerTargets};
 constexpr IntegerCodec positive{0, 127, 0, "+%1"}, stepsPerOctave{1, 16};
 constexpr NegativeCodec negative;
 
+constexpr ParamIndex targetParam = 1, ccParam = 4, stepsParam = 5;
+
 // clang-format off
 constexpr ParamSpec randomizerSpecs[] = {
-    {1, "Parameter",        "parameter",      target},
-    {2, "Positive",         "positive",       positive},
-    {3, "Negative",         "negative",       negative},
-    {4, "CC",               "CC",             codecs::sevenBits},
-    {5, "Steps per Octave", "stepsPerOctave", stepsPerOctave, 0, true},
+    {targetParam, "Parameter",        "parameter",      target},
+    {2,           "Positive",         "positive",       positive},
+    {3,           "Negative",         "negative",       negative},
+    {ccParam,     "CC",               "CC",             codecs::sevenBits},
+    {stepsParam,  "Steps per Octave", "stepsPerOctave", stepsPerOctave, 0, true},
 };
 // clang-format on
 
@@ -86,10 +90,10 @@ private:
     {
         enum { pitchOctaves = 3, ccValue = 4 };
         switch (param.getParamIndex()) {
-        case 4:
-            return pipe_get_param(pipe, 1) == ccValue;
-        case 5:
-            return pipe_get_param(pipe, 1) == pitchOctaves;
+        case ccParam:
+            return pipe_get_param(pipe, targetParam) == ccValue;
+        case stepsParam:
+            return pipe_get_param(pipe, targetParam) == pitchOctaves;
         default:
             return true;
         }

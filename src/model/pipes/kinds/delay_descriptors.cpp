@@ -14,25 +14,29 @@ constexpr PercentCodec upTo200(200, 127), upTo100(100, 50);
 constexpr SignedCodec semitones(-64, 63);
 constexpr ChoiceCodec trigger(options::noteLengthTriggers);
 
+constexpr ParamIndex delayTimeParam = 1, echoLengthParam = 2, delaySyncParam = 7;
+
 constexpr ParamSpec delayParams[] = {
-    {1,  "Delay Time",   "delayTime",   delayTime    },
-    {2,  "Note Length",  "noteLength",  echoLength   },
-    {3,  "Repetitions",  "repetitions", repetitions  },
-    {4,  "Feedback",     "feedback",    upTo200      },
-    {5,  "Dry/Wet",      "dryWet",      upTo100      },
-    {6,  "Infinite",     "infinite",    codecs::yesNo},
-    {7,  "Sync",         "sync",        codecs::yesNo},
-    {8,  "Fixed Length", "fixedLength", codecs::yesNo},
-    {9,  "Overdub",      "overdub",     codecs::yesNo},
-    {10, "Pitch Shift",  "pitchShift",  semitones    },
+    {delayTimeParam,  "Delay Time",   "delayTime",   delayTime    },
+    {echoLengthParam, "Note Length",  "noteLength",  echoLength   },
+    {3,               "Repetitions",  "repetitions", repetitions  },
+    {4,               "Feedback",     "feedback",    upTo200      },
+    {5,               "Dry/Wet",      "dryWet",      upTo100      },
+    {6,               "Infinite",     "infinite",    codecs::yesNo},
+    {delaySyncParam,  "Sync",         "sync",        codecs::yesNo},
+    {8,               "Fixed Length", "fixedLength", codecs::yesNo},
+    {9,               "Overdub",      "overdub",     codecs::yesNo},
+    {10,              "Pitch Shift",  "pitchShift",  semitones    },
 };
 
+constexpr ParamIndex lengthParam = 1, triggerParam = 3, lengthSyncParam = 4, decayParam = 5;
+
 constexpr ParamSpec noteLengthParams[] = {
-    {1, "Length",  "length",  milliseconds },
-    {2, "Gate",    "gate",    upTo200      },
-    {3, "Trigger", "trigger", trigger      },
-    {4, "Sync",    "sync",    codecs::yesNo},
-    {5, "Decay",   "decay",   milliseconds },
+    {lengthParam,     "Length",  "length",  milliseconds },
+    {2,               "Gate",    "gate",    upTo200      },
+    {triggerParam,    "Trigger", "trigger", trigger      },
+    {lengthSyncParam, "Sync",    "sync",    codecs::yesNo},
+    {decayParam,      "Decay",   "decay",   milliseconds },
 };
 
 class DelayPipe final : public BasePipe
@@ -43,8 +47,8 @@ public:
 private:
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
     {
-        const bool isTime = spec.param == 1 || spec.param == 2;
-        return isTime && pipe_get_param(pipe, 7) ? division : spec.codec;
+        const bool isTime = spec.param == delayTimeParam || spec.param == echoLengthParam;
+        return isTime && pipe_get_param(pipe, delaySyncParam) ? division : spec.codec;
     }
 };
 
@@ -56,13 +60,14 @@ public:
 private:
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
     {
-        return spec.param == 1 && pipe_get_param(pipe, 4) ? division : spec.codec;
+        return spec.param == lengthParam && pipe_get_param(pipe, lengthSyncParam) ? division
+                                                                                  : spec.codec;
     }
 
     // Only notes that wait for their Note Off decay.
     bool isAvailable(const pipe_t &pipe, const IParam &param) const override
     {
-        return param.getParamIndex() != 5 || pipe_get_param(pipe, 3);
+        return param.getParamIndex() != decayParam || pipe_get_param(pipe, triggerParam);
     }
 };
 

@@ -37,12 +37,14 @@ constexpr ChoiceCodec pattern(options::arpeggiatorPatterns);
 constexpr SignedCodec octaves(-7, 7, -8);
 constexpr IntegerCodec upTo16(1, 16);
 
+constexpr ParamIndex lengthParam = 2, quantizeParam = 3;
+
 constexpr ParamSpec repeaterParams[] = {
-    {1, "Time Division",      "timeDivision",     division     },
-    {2, "Note Length",        "noteLength",       milliseconds },
-    {3, "Quantize Note Ends", "quantizeNoteEnds", codecs::yesNo},
-    {4, "Swing",              "swing",            swing        },
-    {5, "Accent",             "accent",           accent       },
+    {1,             "Time Division",      "timeDivision",     division     },
+    {lengthParam,   "Note Length",        "noteLength",       milliseconds },
+    {quantizeParam, "Quantize Note Ends", "quantizeNoteEnds", codecs::yesNo},
+    {4,             "Swing",              "swing",            swing        },
+    {5,             "Accent",             "accent",           accent       },
 };
 
 constexpr ParamSpec arpeggiatorParams[] = {
@@ -65,7 +67,8 @@ public:
 private:
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
     {
-        return spec.param == 2 && pipe_get_param(pipe, 3) ? division : spec.codec;
+        return spec.param == lengthParam && pipe_get_param(pipe, quantizeParam) ? division
+                                                                                : spec.codec;
     }
 };
 
