@@ -2,6 +2,12 @@
 
 #include "engine/kinds/cc_value_settings.h"
 
+// A CC, CC RPN or CC NRPN pipe
+constexpr bool pipe_is_cc(const pipe_t &pipe)
+{
+    return pipe.kind() >= kind::cc && pipe.kind() <= kind::ccNrpn;
+}
+
 pipe_t make_cc_pipe(bool modifier);
 pipe_t make_cc_nrpn_pipe(bool nrpn, bool modifier);
 

@@ -35,8 +35,7 @@ QJsonObject portNamesToJson(const PresetContent &preset, PortDir direction)
 QJsonObject productToJson(const pipe_t &pipe, Cell cell, const IPipeContext &context,
                           QStringList &warnings)
 {
-    const bool isCC = pipe.kind() >= kind::cc && pipe.kind() <= kind::ccNrpn;
-    const std::uint16_t id = isCC ? cc_get_catalog_id(pipe) : 0;
+    const std::uint16_t id = pipe_is_cc(pipe) ? cc_get_catalog_id(pipe) : 0;
     if (id == 0)
         return {};
     const IParameterCatalog *const catalog = context.catalog();

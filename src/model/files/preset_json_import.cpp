@@ -204,7 +204,7 @@ private:
     // A CC pipe can be for one synthesizer of the catalog.
     bool readProduct(pipe_t &pipe, Place place, const QJsonValue &json)
     {
-        if (pipe.kind() < kind::cc || pipe.kind() > kind::ccNrpn)
+        if (!pipe_is_cc(pipe))
             return true;
         cc_set_catalog_id(pipe, 0);
         if (json.isUndefined())

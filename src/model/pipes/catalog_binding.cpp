@@ -64,7 +64,7 @@ std::optional<Address> readAddress(const QJsonObject &binding)
 std::optional<pipe_t> pipeFromCatalogBinding(const QJsonObject &binding, const pipe_t &current)
 {
     const std::optional<Address> address = readAddress(binding);
-    if (!address || current.kind() < kind::cc || current.kind() > kind::ccNrpn)
+    if (!address || !pipe_is_cc(current))
         return {};
     pipe_t pipe = current;
     pipe[10] = static_cast<std::uint8_t>((current[10] & 0xC0) | address->kind);

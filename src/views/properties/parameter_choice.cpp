@@ -37,7 +37,7 @@ void chooseParameter(const PipeModel &model, QWidget *parent)
     const QPointer<PipelineModel> document = model.document();
     const pipe_id_t id = model.pipeIndex();
     const pipe_t before = model.record();
-    if (id == 0 || before.kind() < kind::cc || before.kind() > kind::ccNrpn)
+    if (id == 0 || !pipe_is_cc(before))
         return;
     const std::size_t version = document->getVersion();
     const QPointer<QWidget> window = parent;

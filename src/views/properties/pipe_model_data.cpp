@@ -155,10 +155,9 @@ bool PipeModel::isButton(const QModelIndex &index) const
 EnumDefinitionPtr PipeModel::valueNames(const QModelIndex &index) const
 {
     constexpr ParamIndex firstValue = 17, lastValue = 67; // for each resolution one; repeated
-    const int kind = m_record.kind();
     const ParamIndex param = item(index).param()->getParamIndex();
-    if (index.column() != ValueColumn || item(index).mapping() || kind < kind::cc ||
-        kind > kind::ccNrpn || param < firstValue || param > lastValue || !catalog())
+    if (index.column() != ValueColumn || item(index).mapping() || !pipe_is_cc(m_record) ||
+        param < firstValue || param > lastValue || !catalog())
         return {};
     const bool isOfResolution =
         (param - firstValue) % 3 == cc_get_value_settings(m_record).resolution;
