@@ -3,11 +3,11 @@
 #include "base/settings.h"
 #include "base/zoom.h"
 #include "views/dialogs/export_file.h"
+#include "views/dialogs/progress_dialog.h"
 #include "views/monitor/event_csv.h"
 #include "views/monitor/event_filter_dialog.h"
 #include "views/monitor/event_monitor_item_delegate.h"
 
-#include <QApplication>
 #include <QBoxLayout>
 #include <QDateTime>
 #include <QFocusEvent>
@@ -195,9 +195,11 @@ void EventMonitor::promptFilter(EventModel::Column side)
 void EventMonitor::exportCsv()
 {
     const auto write = [this](QTextStream &file) {
-        QApplication::setOverrideCursor(Qt::WaitCursor); // Millions of events take seconds.
-        writeEventsCsv(file, m_events);
-        QApplication::restoreOverrideCursor();
+        BProgressDialog progress(tr("Exporting events..."), {}, 0, m_events.rowCount(), this);
+        progress.setWindowModality(Qt::WindowModal);
+        progress.setMinimumDuration(500);
+        progress.setValue(0);
+        writeEventsCsv(file, m_events, [&progress](int done) { progress.setValue(done); });
     };
     exportFile(this, tr("Export as CSV..."), tr("CSV files (*.csv)"), write);
 }
