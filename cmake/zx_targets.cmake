@@ -58,3 +58,16 @@ function(zx_run_alone)
         set_tests_properties(${ARGN} PROPERTIES RUN_SERIAL ON)
     endif()
 endfunction()
+
+# zx_own_folder(test...)
+# For a test that puts a certificate bundle beside itself: every program there trusts that alone.
+function(zx_own_folder)
+    if(NOT BUILD_TESTING)
+        return()
+    endif()
+    foreach(test IN LISTS ARGN)
+        set_target_properties(${test} PROPERTIES
+            RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/alone/${test}
+        )
+    endforeach()
+endfunction()

@@ -1,0 +1,6 @@
+# Where the maker's services are, and the keys by which they are known. A build is given its own
+# with -D; the programs read them in product.h. The test preset points the services at loopback.
+
+set(ZX_MAKER_SITE "https://vornik.example" CACHE STRING "The maker's web site")
+
+configure_file(${CMAKE_CURRENT_LIST_DIR}/product.h.in ${CMAKE_BINARY_DIR}/include/product.h)

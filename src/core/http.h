@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QByteArray>
+
+#include <chrono>
+#include <memory>
+
+// Only the files that send or serve requests include <httplib.h>, which is slow to compile.
+namespace httplib {
+class Client;
+class Server;
+} // namespace httplib
+
+// The certificates that the programs trust, where a bundle is installed beside them. Empty: the
+// system's are trusted.
+QByteArray caBundlePath();
+
+struct HttpClientOptions {
+    QByteArray userAgent = {}; // empty: the library's
+    QByteArray caBundle = caBundlePath();
+    std::chrono::milliseconds connectTimeout = std::chrono::seconds(15);
+    std::chrono::milliseconds readTimeout = std::chrono::seconds(5);
+    std::chrono::milliseconds writeTimeout = std::chrono::seconds(5);
+    bool followsRedirects = false;
+};
+
+// A client for "scheme://host[:port]" that verifies the server of every HTTPS connection. Null for
+// any other address than one of HTTP or HTTPS.
+std::unique_ptr<httplib::Client> makeHttpClient(const QByteArray &origin,
+                                                const HttpClientOptions &options = {});
+
+// Call before binding. The library would let other programs of the user listen on the same port,
+// and they would get a share of the requests.
+void keepPortExclusive(httplib::Server &server);

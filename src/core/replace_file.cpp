@@ -1,0 +1,24 @@
+#include "core/replace_file.h"
+
+#include <QSaveFile>
+
+Result<void, FileFailure> replaceFile(const QString &path, const QByteArray &bytes,
+                                      FileReaders readers)
+{
+    const auto write = [&bytes](QIODevice &file) { return file.write(bytes) == bytes.size(); };
+    return replaceFile(path, write, readers);
+}
+
+Result<void, FileFailure>
+replaceFile(const QString &path, const std::function<bool(QIODevice &)> &write, FileReaders readers)
+{
+    QSaveFile file(path);
+    if (!file.open(QIODevice::WriteOnly) ||
+        (readers == FileReaders::OwnerOnly &&
+         !file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner)))
+        return failed(FileFailure{FileFailure::Opening, file.errorString()});
+    // commit() passes over a failure of its own last flush, and would put a cut file in place.
+    if (!write(file) || !file.flush() || !file.commit())
+        return failed(FileFailure{FileFailure::Writing, file.errorString()});
+    return {};
+}

@@ -1,0 +1,49 @@
+#include "core/replace_file.h"
+
+#include "testing/files.h"
+#include "testing/full_disk.h"
+
+#include <QTemporaryDir>
+#include <QTest>
+
+class ReplaceFileTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void keepsOldFileOnFullDisk_data()
+    {
+        QTest::addColumn<int>("size");
+        QTest::newRow("fits into Qt's buffer") << 2'000;
+        QTest::newRow("is written at once") << 200'000;
+    }
+    void keepsOldFileOnFullDisk()
+    {
+        QFETCH(int, size);
+        const QTemporaryDir folder;
+        const QString path = folder.filePath("song");
+        putFile(path, "old");
+        const auto written = [&] {
+            const FullDisk disk(100);
+            return replaceFile(path, QByteArray(size, 'x'));
+        }();
+        QVERIFY(!written);
+        QCOMPARE(written.error().step, FileFailure::Writing);
+        QCOMPARE(fileBytes(path), QByteArray("old"));
+        QCOMPARE(QDir(folder.path()).entryList(QDir::Files), QStringList{"song"});
+    }
+
+    void keepsSecretFromOthers()
+    {
+        const QTemporaryDir folder;
+        const QString path = folder.filePath("token");
+        putFile(path, "old");
+        QFile::setPermissions(path, QFile::permissions(path) | QFile::ReadOther);
+        QVERIFY(replaceFile(path, "new", FileReaders::OwnerOnly));
+        QCOMPARE(fileBytes(path), QByteArray("new"));
+        QVERIFY(!(QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther)));
+    }
+};
+
+QTEST_GUILESS_MAIN(ReplaceFileTest)
+#include "replace_file_test.moc"
