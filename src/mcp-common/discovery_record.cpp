@@ -1,0 +1,72 @@
+#include "mcp-common/discovery_record.h"
+
+#include "core/replace_file.h"
+
+#include <QDir>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QStandardPaths>
+
+namespace {
+
+QString defaultStateDirectory()
+{
+    QString base = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
+    if (base.isEmpty())
+        base = QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation);
+    return QDir(base).filePath("Vornik/Zentrix Editor/mcp");
+}
+
+} // namespace
+
+QString mcpStateDirectory()
+{
+    const QString chosen = qEnvironmentVariable("ZENTRIX_MCP_STATE_DIR");
+    const QString path = chosen.isEmpty() ? defaultStateDirectory() : QDir(chosen).absolutePath();
+    QDir().mkpath(path); // a failure shows when a file in it is opened
+    return path;
+}
+
+QString discoveryFilePath() { return QDir(mcpStateDirectory()).filePath("current-editor.json"); }
+
+std::optional<EditorDiscoveryRecord> EditorDiscoveryRecord::load()
+{
+    QFile file(discoveryFilePath());
+    if (!file.open(QIODevice::ReadOnly))
+        return std::nullopt;
+    const QJsonObject json = QJsonDocument::fromJson(file.readAll()).object();
+    const EditorDiscoveryRecord record{
+        .ownerId = json["ownerId"].toString(),
+        .authToken = json["authToken"].toString(),
+        .baseUrl = json["baseUrl"].toString(),
+        .updatedAtMs = json["updatedAtMs"].toString().toLongLong(),
+        .pid = json["pid"].toInt(),
+    };
+    return record.isValid() ? std::optional(record) : std::nullopt;
+}
+
+bool EditorDiscoveryRecord::save() const
+{
+    if (!isValid())
+        return false;
+    const QJsonObject json{
+        {"authToken",   authToken                   },
+        {"baseUrl",     baseUrl                     },
+        {"ownerId",     ownerId                     },
+        {"pid",         pid                         },
+        {"updatedAtMs", QString::number(updatedAtMs)},
+    };
+    const QByteArray bytes = QJsonDocument(json).toJson(QJsonDocument::Compact);
+    return replaceFile(discoveryFilePath(), bytes, FileReaders::OwnerOnly).has_value();
+}
+
+bool EditorDiscoveryRecord::isValid() const
+{
+    return !ownerId.isEmpty() && !authToken.isEmpty() && !baseUrl.isEmpty();
+}
+
+bool removeDiscoveryRecordIfOwned(const QString &ownerId)
+{
+    const auto record = EditorDiscoveryRecord::load();
+    return !record || record->ownerId != ownerId || QFile::remove(discoveryFilePath());
+}
