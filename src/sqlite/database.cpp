@@ -24,6 +24,17 @@ bool Database::execute(const QByteArray &script)
 
 QString Database::errorString() const { return sqlite3_errmsg(m_handle.get()); }
 
+int Database::errorCode() const { return sqlite3_errcode(m_handle.get()); }
+
+bool Database::wasBusy() const { return errorCode() == SQLITE_BUSY; }
+
+int Database::changedRows() const { return sqlite3_changes(m_handle.get()); }
+
+void Database::setBusyTimeout(std::chrono::milliseconds timeout)
+{
+    sqlite3_busy_timeout(m_handle.get(), int(timeout.count()));
+}
+
 void Database::Closer::operator()(sqlite3 *handle) const { sqlite3_close_v2(handle); }
 
 Statement::Statement(const Database &database, const QByteArray &sql)

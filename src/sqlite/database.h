@@ -2,6 +2,7 @@
 
 #include <QVariant>
 
+#include <chrono>
 #include <memory>
 
 struct sqlite3;
@@ -23,6 +24,11 @@ public:
     // Runs statements that are separated by semicolons, up to the first one that fails.
     bool execute(const QByteArray &script);
     QString errorString() const; // of the latest failure
+    int errorCode() const;       // SQLite's number for it
+    bool wasBusy() const;        // whether it came from another connection's lock
+    int changedRows() const;     // by the latest statement that writes
+    // How long a statement waits for another connection's lock; at first, not at all.
+    void setBusyTimeout(std::chrono::milliseconds timeout);
 
 private:
     friend class Statement;
@@ -45,6 +51,11 @@ public:
     void bind(int position, qint64 value);
     void bind(int position, const QString &text);
     void bind(int position, const QByteArray &bytes);
+    template <typename... Values> void bindAll(const Values &...values)
+    {
+        [[maybe_unused]] int position = 0;
+        (bind(++position, values), ...);
+    }
 
     // Goes to the next row; the first call goes to the first one. False at the end.
     bool next();
