@@ -2,5 +2,8 @@
 # with -D; the programs read them in product.h. The test preset points the services at loopback.
 
 set(ZX_MAKER_SITE "https://vornik.example" CACHE STRING "The maker's web site")
+set(ZX_SIGN_IN_SERVICE "https://auth.vornik.example" CACHE STRING "The OpenID Connect issuer")
+set(ZX_ACCOUNT_SITE "${ZX_MAKER_SITE}" CACHE STRING "Origin of the account service and its page")
+set(ZX_AUGURY_SITE "${ZX_MAKER_SITE}" CACHE STRING "Origin of the hosted Augury service")
 
 configure_file(${CMAKE_CURRENT_LIST_DIR}/product.h.in ${CMAKE_BINARY_DIR}/include/product.h)

@@ -1,0 +1,101 @@
+#include "account/account_guards.h"
+
+#include "account/account_log.h"
+#include "account/encoding.h"
+#include "account/strict_json.h"
+
+#include <QDeadlineTimer>
+#include <QThread>
+
+namespace zxaccount {
+
+// QLockFile's own waiting sleeps up to 5 seconds between two tries.
+HeldLock waitForLock(const Config &config, const char *name, std::chrono::milliseconds patience)
+{
+    auto lock = std::make_unique<QLockFile>(config.stateDir + '/' + name);
+    lock->setStaleLockTime(0);
+    const QDeadlineTimer deadline(patience);
+    while (!lock->tryLock(0)) {
+        if (deadline.hasExpired())
+            return nullptr;
+        QThread::msleep(25);
+    }
+    return lock;
+}
+
+Outcome<HeldLock> tryLockAccount(const Config &config)
+{
+    if (HeldLock lock = waitForLock(config, loginLock, {}))
+        return lock;
+    logEvent(LogArea::storage, LogOutcome::deferred, LogReason::lock_busy, {}, Repeats::Folded);
+    return refuse("account_busy",
+                  "Another Editor is updating this account. Please wait and retry.");
+}
+
+QString stateString(const AccountContext &context, const QString &member)
+{
+    return context.state[member].toString();
+}
+
+qint64 stateNumber(const AccountContext &context, const QString &member)
+{
+    return wholePart(context.state[member]);
+}
+
+QJsonObject stateObject(const AccountContext &context, const QString &member)
+{
+    return context.state[member].toObject();
+}
+
+bool isCurrentGeneration(const AccountContext &context)
+{
+    return stateString(context, "generation") == QString::number(context.generation);
+}
+
+bool isSignedIn(const AccountContext &context)
+{
+    return isCurrentGeneration(context) && !stateString(context, "installation_id").isEmpty();
+}
+
+bool isSignedInAs(const AccountContext &context, const QString &generation)
+{
+    return isSignedIn(context) && generation == QString::number(context.generation);
+}
+
+QJsonObject identityClaims(const AccountContext &context)
+{
+    QJsonObject claims;
+    for (const char *const name : {"sub", "sid", "installation_id", "jkt"})
+        claims.insert(name, context.state[name]);
+    return claims;
+}
+
+QString accountName(const QString &userName)
+{
+    return userName.trimmed().isEmpty() ? "Vornik Account" : userName;
+}
+
+bool hasControlCharacter(const QString &text)
+{
+    return std::ranges::any_of(text, [](QChar c) { return c.category() == QChar::Other_Control; });
+}
+
+void adoptInstallationName(AccountContext &context, const QJsonObject &reply)
+{
+    const QJsonValue installation = reply["installation"];
+    const int revision = installation["nameRevision"].toInt();
+    const QString name =
+        truncateUtf8(installation["name"].toString(), maxInstallationNameBytes).trimmed();
+    if (revision < context.state.value("nameRevision").toInt() || name.isEmpty() ||
+        hasControlCharacter(name))
+        return;
+    context.state["installationName"] = name;
+    context.state["nameRevision"] = revision;
+}
+
+qint64 backOffSeconds(int failures, qint64 longest)
+{
+    return std::min(qint64(30) << std::clamp(failures, 0, 32), longest);
+}
+
+} // namespace zxaccount

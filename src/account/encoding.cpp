@@ -1,0 +1,66 @@
+#include "account/encoding.h"
+
+#include "account/openssl_bytes.h"
+
+#include <QCryptographicHash>
+#include <QDateTime>
+#include <QJsonDocument>
+#include <QRegularExpression>
+
+#include <openssl/rand.h>
+
+namespace zxaccount {
+
+qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
+
+qint64 nowSeconds() { return nowMs() / 1000; }
+
+QByteArray randomBytes(int count)
+{
+    QByteArray bytes(count, 0);
+    const bool isFilled = RAND_bytes(writable(bytes), count) == 1;
+    return isFilled ? bytes : QByteArray();
+}
+
+QString randomToken() { return base64UrlEncode(randomBytes(32)); }
+
+QString base64UrlEncode(const QByteArray &bytes)
+{
+    return bytes.toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
+}
+
+QByteArray base64UrlDecodeStrict(const QString &text)
+{
+    const QByteArray bytes = QByteArray::fromBase64(text.toLatin1(), QByteArray::Base64UrlEncoding);
+    return base64UrlEncode(bytes) == text ? bytes : QByteArray();
+}
+
+QByteArray sha256(const QByteArray &bytes)
+{
+    return QCryptographicHash::hash(bytes, QCryptographicHash::Sha256);
+}
+
+QByteArray compactJson(const QJsonObject &object)
+{
+    return QJsonDocument(object).toJson(QJsonDocument::Compact);
+}
+
+bool matchesIdentifier(const QString &text, const QString &prefix)
+{
+    static const QRegularExpression token(R"(\A[A-Za-z0-9_-]{43}\z)");
+    return text.startsWith(prefix) && token.match(text.mid(prefix.size())).hasMatch();
+}
+
+QString truncateUtf8(const QString &text, int maxBytes)
+{
+    const QByteArray bytes = text.toUtf8();
+    const auto isContinuation = [&](int i) {
+        return i < bytes.size() && (bytes[i] & 0xc0) == 0x80;
+    };
+    int end = std::clamp(maxBytes, 0, bytes.size());
+    while (end > 0 && isContinuation(end))
+        --end;
+    return QString::fromUtf8(bytes.constData(), end);
+}
+
+} // namespace zxaccount

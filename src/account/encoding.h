@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QJsonObject>
+
+// The clock, random values, and the forms in which the account hashes and sends bytes. An empty
+// result is a failure.
+namespace zxaccount {
+
+// Wall-clock time since 1970. The account stores whole seconds.
+qint64 nowMs();
+qint64 nowSeconds();
+
+QByteArray randomBytes(int count);
+QString randomToken(); // 32 random bytes as 43 characters
+
+// Without padding. Only the very text that the encoder would write decodes.
+QString base64UrlEncode(const QByteArray &bytes);
+QByteArray base64UrlDecodeStrict(const QString &text);
+
+QByteArray sha256(const QByteArray &bytes);
+
+// No white space, members in the order of their names: equal objects give equal bytes.
+QByteArray compactJson(const QJsonObject &object);
+
+// Whether the text is `prefix` and the 43 characters of a random token.
+bool matchesIdentifier(const QString &text, const QString &prefix);
+
+// At most `maxBytes` of UTF-8; a character that does not fit is dropped whole.
+QString truncateUtf8(const QString &text, int maxBytes);
+
+} // namespace zxaccount

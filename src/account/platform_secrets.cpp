@@ -1,0 +1,123 @@
+#include "account/secret_store.h"
+
+#include "account/account_log.h"
+#include "account/encoding.h"
+
+#undef signals // GIO has a member of that name
+#include <libsecret/secret.h>
+
+#include <future>
+#include <thread>
+
+namespace zxaccount {
+namespace {
+
+constexpr std::chrono::seconds patience(10);
+constexpr int maxSecretLength = 4095;
+
+const SecretSchema *schema()
+{
+    static const SecretSchema *const made =
+        secret_schema_new("io.vornik.zentrix.account", SECRET_SCHEMA_NONE, "id",
+                          SECRET_SCHEMA_ATTRIBUTE_STRING, nullptr);
+    return made;
+}
+
+// Cancels the call that is made during its life once that takes too long: a keyring that is locked
+// or hangs may never answer.
+class Watchdog
+{
+public:
+    Watchdog() : m_thread(&Watchdog::watch, this, m_done.get_future()) {}
+    ~Watchdog()
+    {
+        m_done.set_value();
+        m_thread.join();
+        g_object_unref(m_cancellable);
+    }
+
+    GCancellable *cancellable() const { return m_cancellable; }
+
+private:
+    void watch(const std::future<void> &done)
+    {
+        if (done.wait_for(patience) == std::future_status::ready)
+            return;
+        logEvent(LogArea::keyring, LogOutcome::failed, LogReason::keyring_timeout, {},
+                 Repeats::Folded);
+        g_cancellable_cancel(m_cancellable);
+    }
+
+    GCancellable *const m_cancellable = g_cancellable_new();
+    std::promise<void> m_done;
+    std::thread m_thread;
+};
+
+// Makes a call of libsecret about one item. The call says whether it has got what it came for.
+template <typename Call> Result<> operation(const QString &id, const Call &call)
+{
+    OperationScope scope(LogArea::keyring, OperationScope::Quiet);
+    Result<> result = failed(sentence::keyringUnavailable);
+    if (!id.isEmpty()) {
+        g_autoptr(GHashTable) attributes =
+            secret_attributes_build(schema(), "id", id.toUtf8().constData(), nullptr);
+        g_autoptr(GError) error = nullptr;
+        if (call(attributes, Watchdog().cancellable(), &error) && !error)
+            result = {};
+    }
+    return scope.endWith(result, "secret_store_unavailable");
+}
+
+// Empty for a locked item.
+QByteArray secretOf(SecretItem *item)
+{
+    g_autoptr(SecretValue) value = secret_item_get_secret(item);
+    const QByteArray text = value ? secret_value_get_text(value) : nullptr;
+    return text.size() <= maxSecretLength ? base64UrlDecodeStrict(text) : QByteArray();
+}
+
+class PlatformSecrets : public SecretStore
+{
+public:
+    // It unlocks nothing, so that a sync in the background never asks for a password.
+    Result<QByteArray, SecretFailure> read(const QString &id) override
+    {
+        QByteArray secret;
+        bool isMissing = false;
+        const Result<> result = operation(id, [&](auto attributes, auto cancellable, auto error) {
+            GList *const items = secret_service_search_sync(
+                nullptr, schema(), attributes, SECRET_SEARCH_LOAD_SECRETS, cancellable, error);
+            isMissing = !items && !*error;
+            if (items)
+                secret = secretOf(SECRET_ITEM(items->data));
+            g_list_free_full(items, g_object_unref);
+            return !secret.isEmpty();
+        });
+        if (!result)
+            return failed(SecretFailure{result.error(), isMissing});
+        return secret;
+    }
+
+    Result<> write(const QString &id, const QByteArray &secret) override
+    {
+        return operation(id, [&](auto attributes, auto cancellable, auto error) {
+            return secret_password_storev_sync(
+                schema(), attributes, SECRET_COLLECTION_DEFAULT, "Zentrix Editor account",
+                base64UrlEncode(secret).toLatin1(), cancellable, error);
+        });
+    }
+
+    Result<> remove(const QString &id) override
+    {
+        return operation(id, [](auto attributes, auto cancellable, auto error) {
+            secret_password_clearv_sync(schema(), attributes, cancellable, error);
+            return true; // its own result is false where nothing was stored
+        });
+    }
+};
+
+} // namespace
+
+std::unique_ptr<SecretStore> createPlatformSecrets() { return std::make_unique<PlatformSecrets>(); }
+
+} // namespace zxaccount
