@@ -2,7 +2,7 @@
 
 #include "device/serial_api.h"
 #include "device/zentrix_sync.h"
-#include "testing/simulated_device.h"
+#include "testing/simulator/simulated_device.h"
 
 // A simulated Zentrix and the editor's link to it, through the real serial port code:
 //     LinkedDevice zentrix;

@@ -5,7 +5,7 @@
 #include "testing/modal_dialog.h"
 #include "testing/preset_difference.h"
 #include "testing/preset_rows.h"
-#include "testing/simulated_device.h"
+#include "testing/simulator/simulated_device.h"
 #include "views/grid/pipeline_view.h"
 #include "views/properties/properties_pane.h"
 

@@ -1,6 +1,6 @@
 #include "device/serial_api.h"
 #include "device/zentrix_finder.h"
-#include "testing/simulated_device.h"
+#include "testing/simulator/simulated_device.h"
 
 #include <QtTest>
 

@@ -2,7 +2,7 @@
 
 #include "device/serial_api.h"
 #include "testing/modal_dialog.h"
-#include "testing/simulated_device.h"
+#include "testing/simulator/simulated_device.h"
 #include "views/device/device_commands.h"
 
 #include <QDialogButtonBox>

@@ -1,4 +1,4 @@
-#include "testing/simulated_device.h"
+#include "testing/simulator/simulated_device.h"
 
 #include "device/frame.h"
 

@@ -3,7 +3,7 @@
 #include "device/box_com.h"
 #include "engine/heap_pipes.h"
 #include "model/version_info.h"
-#include "testing/simulated_player.h"
+#include "testing/simulator/simulated_player.h"
 
 #include <QMap>
 

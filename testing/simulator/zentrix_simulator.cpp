@@ -1,7 +1,7 @@
 // Runs a program that finds a simulated Zentrix on USB, and plays on it until the program ends.
 
-#include "testing/demonstration.h"
 #include "testing/linked_device.h"
+#include "testing/simulator/demonstration.h"
 
 #include <QCommandLineParser>
 #include <QCoreApplication>

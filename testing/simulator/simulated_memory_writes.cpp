@@ -1,4 +1,4 @@
-#include "testing/simulated_memory.h"
+#include "testing/simulator/simulated_memory.h"
 
 #include <QtEndian>
 

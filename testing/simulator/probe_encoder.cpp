@@ -1,4 +1,4 @@
-#include "testing/probe_encoder.h"
+#include "testing/simulator/probe_encoder.h"
 
 #include "engine/midi_stream.h"
 

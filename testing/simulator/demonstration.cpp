@@ -1,4 +1,4 @@
-#include "testing/demonstration.h"
+#include "testing/simulator/demonstration.h"
 
 #include "model/files/preset_json_import.h"
 #include "model/pipes/port_names.h"
@@ -16,7 +16,7 @@ constexpr const char *presetFiles[] = {
 
 ZentrixDump::Preset readPresetFile(const char *name)
 {
-    QFile file(QStringLiteral(":/simulated_presets/%1.json").arg(name));
+    QFile file(QStringLiteral(":/simulator/presets/%1.json").arg(name));
     const BasePipeNameProvider names;
     PresetJsonError error;
     file.open(QFile::ReadOnly);

@@ -2,7 +2,7 @@
 
 #include "engine/midi_pipeline.h"
 #include "testing/engine_host.h"
-#include "testing/probe_encoder.h"
+#include "testing/simulator/probe_encoder.h"
 
 #include <memory>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "testing/simulated_memory.h"
+#include "testing/simulator/simulated_memory.h"
 
 #include <QString>
 

@@ -1,4 +1,4 @@
-#include "testing/simulated_player.h"
+#include "testing/simulator/simulated_player.h"
 
 void SimulatedPlayer::play(HeapPipes &preset)
 {
