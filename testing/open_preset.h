@@ -1,22 +1,16 @@
 #pragma once
 
-#include "model/document/pipeline_model.h"
 #include "testing/linked_device.h"
 #include "testing/preset_difference.h"
+#include "workbench/workbench.h"
 
 // A preset that is open in the editor, and the device that follows its edits.
 struct OpenPreset {
     explicit OpenPreset(const PresetContent &preset = PresetContent())
-        : document(preset, undo, zentrix.sync)
     {
-        follow(true);
+        bench.installDocument(preset, {});
     }
 
-    void follow(bool hasListener)
-    {
-        document.setPipesListener(hasListener ? &zentrix.sync.pipesListener() : nullptr);
-        document.setMappingsListener(hasListener ? &zentrix.sync.mappingsListener() : nullptr);
-    }
     bool connect() { return zentrix.connect() && upload(); }
     bool upload()
     {
@@ -28,8 +22,9 @@ struct OpenPreset {
     }
     QString difference() { return ::difference(document.content().store, onDevice()); }
 
-    LinkedDevice zentrix;
+    Workbench bench;
+    QUndoStack &undo = bench.undoStack();
+    PipelineModel &document = bench.document();
+    WatchedLink zentrix{bench.ports(), bench.sync()};
     int error = 0; // of the last upload
-    QUndoStack undo;
-    PipelineModel document;
 };

@@ -18,10 +18,10 @@
 
 MainWindow::MainWindow()
     : m_palette(new PipesList(this)), m_grid(new PipelineView(this)),
-      m_properties(new PropertiesPane(m_names, this)),
+      m_properties(new PropertiesPane(m_bench.names(), this)),
       m_description(new DescriptionPane(m_document, this)),
       m_monitor(new EventMonitor(m_properties->model(), this)), m_help(new QTextBrowser(this)),
-      m_deviceStatus(new QLabel(this)), m_propertiesStates(*m_properties, m_deviceInfo)
+      m_deviceStatus(new QLabel(this)), m_propertiesStates(*m_properties, m_bench.deviceInfo())
 {
     setEditorWnd(this);
     setDpiCallback([this] { return logicalDpi(this); });
@@ -63,7 +63,6 @@ MainWindow::~MainWindow()
 {
     setEditorWnd(nullptr);
     setDpiCallback({});
-    m_undoStack.clear();
     qDeleteAll(findChildren<QDockWidget *>());
     delete centralWidget();
 }
@@ -80,25 +79,42 @@ QDockWidget *MainWindow::addPane(Qt::DockWidgetArea area, const char *name, cons
 
 void MainWindow::connectParts()
 {
-    m_document.setPipeNameProvider(&m_names);
+    const auto updateActions = [this] { m_commands.updateActions(); };
     m_document.setPropertiesStateStore(&m_propertiesStates);
     m_document.setDuplicateHandler(&m_questions);
-    connect(&m_document, &PipelineModel::versionChanged, this, &MainWindow::updateActions);
-    connect(&m_undoStack, &QUndoStack::indexChanged, this, &MainWindow::updateActions);
-    connect(&m_undoStack, &QUndoStack::cleanChanged, this, &MainWindow::updateTitle);
-    connect(m_description, &DescriptionPane::unstoredTextChanged, this, &MainWindow::updateTitle);
+    connect(&m_document, &PipelineModel::versionChanged, this, updateActions);
+    connect(&m_bench.undoStack(), &QUndoStack::indexChanged, this, updateActions);
+    connect(&m_bench, &Workbench::modifiedChanged, this, &MainWindow::updateTitle);
+    connect(&m_bench, &Workbench::presetAboutToBeExchanged, this,
+            &MainWindow::onPresetAboutToBeExchanged);
+    connect(&m_bench, &Workbench::presetExchanged, this, &MainWindow::onPresetExchanged);
+    connect(m_description, &DescriptionPane::unstoredTextChanged, &m_bench,
+            &Workbench::setDescriptionModified);
     for (const QScreen *const screen : QGuiApplication::screens())
         connect(screen, &QScreen::logicalDotsPerInchChanged, this, &MainWindow::onDpiChanged);
     connect(m_palette, &PipesList::pipeChosen, m_grid, &PipelineView::addPipe);
-    connect(m_grid, &PipelineView::removableChanged, this, &MainWindow::updateActions);
-    connect(m_grid, &PipelineView::selectedPipeChanged, this, &MainWindow::showSelectedPipe);
+    connect(m_grid, &PipelineView::removableChanged, this, updateActions);
+    connect(m_grid, &PipelineView::selectedPipeChanged, this, &MainWindow::onSelectedPipeChanged);
     connect(&m_document, &PipelineModel::latestMapping, this,
             [this](int slot, const ParamMapping &mapping) {
                 m_latestMapping = {mapping, 0, static_cast<std::uint8_t>(slot)};
             });
 }
 
-void MainWindow::showSelectedPipe()
+void MainWindow::onPresetAboutToBeExchanged()
+{
+    m_propertiesStates.showPipe(0, m_document);
+    m_propertiesStates.clear();
+    m_grid->setDocument(nullptr);
+}
+
+void MainWindow::onPresetExchanged()
+{
+    m_grid->setDocument(&m_document, &m_questions);
+    m_description->reset();
+}
+
+void MainWindow::onSelectedPipeChanged()
 {
     m_propertiesStates.showPipe(m_document.getPipeIdAt(m_grid->currentSourceIndex()), m_document);
     probeSelectedPipe();
@@ -119,11 +135,11 @@ void MainWindow::serveProperties(PropertiesPane &properties)
     });
     connect(&model, &PipeModel::mappingStarted, this,
             [this, &properties](pipe_id_t, const QModelIndex &, property::MappingOp operation) {
-                askForMapping(properties, operation);
+                onMappingStarted(properties, operation);
             });
 }
 
-void MainWindow::askForMapping(PropertiesPane &properties, property::MappingOp operation)
+void MainWindow::onMappingStarted(PropertiesPane &properties, property::MappingOp operation)
 {
     if (operation == property::LearnMapping)
         return learnMapping(properties);

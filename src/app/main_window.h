@@ -2,16 +2,11 @@
 
 #include "app/document_questions.h"
 #include "app/properties_states.h"
-#include "app/unsaved_changes.h"
 #include "base/pages.h"
-#include "device/live_device_info.h"
-#include "device/serial_api.h"
-#include "device/zentrix_sync.h"
-#include "model/document/pipeline_model.h"
-#include "model/document/synced_pipe_names.h"
+#include "views/commands.h"
 #include "views/properties/property_roles.h"
+#include "workbench/workbench.h"
 
-#include <QAction>
 #include <QDockWidget>
 #include <QMainWindow>
 
@@ -27,9 +22,8 @@ class QActionGroup;
 class QLabel;
 class QTextBrowser;
 
-// The editor's window. It joins the parts that show and edit the open preset, and the device that
-// plays it; each of them works without it. There is one document: opening a preset exchanges what
-// is in it.
+// The editor's window. It joins the workbench and the panes that show it, each of which works
+// without it. Its commands are a question, a call and a message.
 class MainWindow : public QMainWindow
 {
     Q_OBJECT
@@ -38,11 +32,9 @@ public:
     MainWindow();
     ~MainWindow() override;
 
+    Workbench &workbench() { return m_bench; }
     PipelineModel &document() { return m_document; }
-    ZentrixSync &device() { return m_sync; }
 
-    // Exchanges the open preset without a question.
-    void installDocument(const PresetContent &preset, const QString &fileName);
     // Documents: main_window_documents.cpp. False when the user or the file says no; then the open
     // preset stays as it is.
     bool openPreset(const QString &path);
@@ -65,8 +57,7 @@ public slots:
     void deviceDisconnect();
     void deviceLoad(int slot);
     bool deviceStore(int slot);
-    void uploadDocument();   // over the preset that the device plays
-    void takeDevicePreset(); // which becomes the open one
+    void uploadDocument(); // over the preset that the device plays
     // main_window_device_data.cpp
     void exportDeviceData();
     void importDeviceData();
@@ -83,36 +74,25 @@ protected:
     void dropEvent(QDropEvent *event) override;
 
 private:
-    // A line of a menu; without a name a separator.
-    struct Command {
-        const char *name = nullptr;
-        QString text = {};
-        const char *shortcuts = ""; // separated by "; "
-        std::function<void()> run = {};
-        std::function<bool()> isPossible = {}; // none: always
-    };
-
     QDockWidget *addPane(Qt::DockWidgetArea area, const char *name, const QString &title,
                          QWidget *content);
     QDockWidget *pane(const char *name) const { return findChild<QDockWidget *>(name); }
     void connectParts();
-    void showSelectedPipe();
-    void askForMapping(PropertiesPane &properties, property::MappingOp operation);
+    void onPresetAboutToBeExchanged();
+    void onPresetExchanged();
+    void onSelectedPipeChanged();
+    void onMappingStarted(PropertiesPane &properties, property::MappingOp operation);
     void renamePorts(PipelineModel &document, int port, QWidget &parent); // begins with this port
     void importPortNames(PortNameSet set);
     void openHelp();
     void onDpiChanged();
 
     // Menus: main_window_menus.cpp
-    QMenu *addMenu(const char *name, const QString &text);
-    void addCommands(QMenu &menu, const std::vector<Command> &commands);
     void createMenus();
     void addZoomLevels(QMenu &menu);
     void addNoteStyles(QMenu &menu);
     void addSwitches(QMenu &menu);
     void createToolBar();
-    QAction *action(const char *name) const { return findChild<QAction *>(name); }
-    void updateActions();
     void stepZoom(int step);
     void addComment();
 
@@ -121,23 +101,20 @@ private:
     void createDeviceMenu();
     void addSlots(QMenu &menu, const std::function<void(int)> &run,
                   const std::function<bool(int)> &isPossible);
-    bool isInStep() const { return m_sync.status() == DeviceStatus::InStep; }
     bool connectToDevice();
-    void loadUnheard(const PresetContent &preset);
     void configureDevice();
     void renameDevicePorts();
     void manageTunings();
     void onSyncStatusChanged();
-    void onSyncError(int code);
-    void onDocumentEdited();
-    void followPresetSwitch();
+    void onLinkLost(int errorCode);
+    void onCurrentPresetChanged();
     void showError(const QString &text);
-    void showDeviceError(const QString &text); // unless the link is lost
+    bool report(const Result<> &result); // of a device command; true: it has succeeded
 
     // What the device hears: main_window_monitor.cpp
     void connectMonitor();
     void probeSelectedPipe();
-    void forgetEvents();
+    void onProbeSlotReleased(int slot);
     void learnMapping(PropertiesPane &properties);
 
     bool writeDocument(const QString &path);
@@ -146,19 +123,11 @@ private:
     void restoreSettings();
     void saveSettings() const;
 
-    SerialAPI m_ports;
-    ZentrixSync m_sync;
-    const LiveDeviceInfo m_deviceInfo{m_sync};
-    bool m_isConnecting = false;
-    bool m_tellsLostLink = false; // the message waits or is open
-    int m_syncError = 0;          // of the last connection
-
-    QUndoStack m_undoStack;
-    PipelineModel m_document{m_undoStack, m_sync};
-    const SyncedPipeNameProvider m_names{m_document};
+    Workbench m_bench;
+    PipelineModel &m_document = m_bench.document();
+    ZentrixSync &m_sync = m_bench.sync();
+    Commands m_commands{*this};
     DocumentQuestions m_questions{*this};
-    QString m_fileName;                           // empty: not saved yet
-    bool m_isFromDevice = false;                  // then the file has a name, but does not exist
     MidiMappings::param_info_t m_latestMapping{}; // the next one begins like it
 
     // In this order the Tab key visits them.
@@ -172,5 +141,4 @@ private:
     PropertiesStates m_propertiesStates;
 
     QActionGroup *m_zoomChoices, *m_noteChoices;
-    std::vector<std::pair<QAction *, std::function<bool()>>> m_conditions;
 };

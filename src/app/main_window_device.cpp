@@ -1,34 +1,35 @@
 #include "app/main_window.h"
 
-#include "app/device_texts.h"
 #include "base/editor_window.h"
 #include "base/finish_editing.h"
-#include "model/dummy_sync.h"
 #include "views/description/description_pane.h"
 #include "views/device/device_commands.h"
 #include "views/dialogs/port_name_commands.h"
 #include "views/properties/properties_pane.h"
+#include "workbench/device_texts.h"
 
-#include <QDateTime>
 #include <QLabel>
 #include <QMessageBox>
-#include <QScopedValueRollback>
 #include <QStatusBar>
+
+namespace {
+
+constexpr int patience = 200;         // ms until a message or a question tries again
+constexpr int messageDuration = 5000; // ms
+
+} // namespace
 
 void MainWindow::connectDeviceParts()
 {
     connect(&m_sync, &ZentrixSync::statusChanged, this, &MainWindow::onSyncStatusChanged);
     connect(&m_sync, &ZentrixSync::statusChanged, &m_properties->model(),
             &PipeModel::onSyncStatusChanged);
-    connect(&m_sync, &ZentrixSync::errorOccured, this, &MainWindow::onSyncError);
-    // The poll that notices the switch may be part of an edit.
-    connect(&m_sync, &ZentrixSync::currentPresetChanged, this, &MainWindow::followPresetSwitch,
-            Qt::QueuedConnection);
-    connect(&m_sync, &ZentrixSync::pipeChanged, &m_document, &PipelineModel::onPipeChanged);
-    connect(&m_sync, &ZentrixSync::pipelineChanged, &m_document, &PipelineModel::onPipelineChanged);
-    connect(&m_undoStack, &QUndoStack::indexChanged, this, &MainWindow::onDocumentEdited);
-    m_document.setPipesListener(&m_sync.pipesListener());
-    m_document.setMappingsListener(&m_sync.mappingsListener());
+    connect(&m_bench, &Workbench::linkLost, this, &MainWindow::onLinkLost);
+    connect(&m_bench, &Workbench::devicePresetSwitched, this, &MainWindow::onCurrentPresetChanged);
+    connect(&m_bench, &Workbench::devicePresetTaken, this, [this] {
+        statusBar()->showMessage(tr("Current Preset: %1").arg(m_sync.currentPreset() + 1),
+                                 messageDuration);
+    });
 }
 
 // clang-format off
@@ -36,21 +37,21 @@ void MainWindow::createDeviceMenu()
 {
     const auto hasLink = [this] { return m_sync.status() != DeviceStatus::Disconnected; };
     const auto isConnected = [this] { return m_sync.isConnected(); };
-    const auto inStep = [this] { return isInStep(); };
+    const auto inStep = [this] { return m_bench.isInStep(); };
 
-    QMenu *const menu = addMenu("menu_Device", tr("&Zentrix"));
-    addCommands(*menu, {
+    QMenu &menu = m_commands.addMenu("menu_Device", tr("&Zentrix"));
+    m_commands.add(menu, {
         {"actionConnect", tr("&Connect..."), "",
          [this] { deviceConnect(); }, [hasLink] { return !hasLink(); }},
         {"actionDisconnect", tr("Disc&onnect"), "",
          [this] { deviceDisconnect(); }, hasLink},
         {},
     });
-    addSlots(*menu->addMenu(tr("&Load Preset")), [this](int slot) { deviceLoad(slot); },
+    addSlots(*menu.addMenu(tr("&Load Preset")), [this](int slot) { deviceLoad(slot); },
              [this](int slot) { return m_sync.isConnected() && m_sync.storedPresetMask() >> slot & 1; });
-    addSlots(*menu->addMenu(tr("&Store Preset")), [this](int slot) { deviceStore(slot); },
-             [this](int) { return isInStep(); });
-    addCommands(*menu, {
+    addSlots(*menu.addMenu(tr("&Store Preset")), [this](int slot) { deviceStore(slot); },
+             [this](int) { return m_bench.isInStep(); });
+    m_commands.add(menu, {
         {"actionSendPreset", tr("S&end Preset to Zentrix"), "",
          [this] { uploadDocument(); }, [this] { return m_sync.status() == DeviceStatus::OutOfStep; }},
         {},
@@ -80,103 +81,76 @@ void MainWindow::addSlots(QMenu &menu, const std::function<void(int)> &run,
 {
     constexpr int slotCount = 8;
     for (int slot = 0; slot < slotCount; ++slot) {
-        QAction *const action = menu.addAction({}, this, [run, slot] { run(slot); });
-        m_conditions.emplace_back(action, [isPossible, slot] { return isPossible(slot); });
+        QAction *const action = &m_commands.add(
+            menu, {"", {}, "", std::bind_front(run, slot), std::bind_front(isPossible, slot)});
         connect(&menu, &QMenu::aboutToShow, action, [this, action, slot] {
             const QString text =
                 slot == m_sync.currentPreset() ? tr("Preset &%1 (current)") : tr("Preset &%1");
             action->setText(text.arg(slot + 1));
         });
     }
-    m_conditions.emplace_back(menu.menuAction(), [this] { return m_sync.isConnected(); });
+    m_commands.enableWhen(*menu.menuAction(), [this] { return m_sync.isConnected(); });
 }
 
 void MainWindow::onSyncStatusChanged()
 {
     m_deviceStatus->setText(deviceStatusText(m_sync));
     m_deviceStatus->repaint(); // The window may stand still while the two come into step.
-    updateActions();
+    m_commands.updateActions();
 }
 
-// The device has this preset already, or gets it as a whole.
-void MainWindow::loadUnheard(const PresetContent &preset)
+// A box that opens inside a drag gets no input, and the window seems to hang.
+void MainWindow::onLinkLost(int errorCode)
 {
-    DummySync noDevice;
-    m_document.setSync(noDevice);
-    m_document.setPipesListener(nullptr);
-    m_document.setMappingsListener(nullptr);
-    m_document.setPipeCapacity(m_sync.isConnected() ? m_sync.device().pipeCapacity
-                                                    : MidiPipes::maxSlots);
-    m_document.load(preset);
-    m_document.setPipesListener(&m_sync.pipesListener());
-    m_document.setMappingsListener(&m_sync.mappingsListener());
-    m_document.setSync(m_sync);
-}
-
-void MainWindow::onDocumentEdited()
-{
-    if (isInStep() && !m_undoStack.isClean())
-        m_sync.setModified(true);
-}
-
-// A lost link may report more than one error, also from the middle of an edit.
-void MainWindow::onSyncError(int code)
-{
-    m_syncError = code;
-    if (m_isConnecting || m_tellsLostLink)
-        return;
-    m_tellsLostLink = true;
-    const auto tell = [this, code] {
-        showError(tr("The connection to Zentrix was lost! Error: %1").arg(code));
-        m_tellsLostLink = false;
-    };
-    QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
+    if (isPipeDragActive())
+        QTimer::singleShot(patience, this, [this, errorCode] { onLinkLost(errorCode); });
+    else
+        showError(linkLostText(errorCode));
 }
 
 void MainWindow::showError(const QString &text) { QMessageBox::critical(this, tr("Error"), text); }
 
 // A lost link has its own message.
-void MainWindow::showDeviceError(const QString &text)
+bool MainWindow::report(const Result<> &result)
 {
-    if (m_sync.isConnected())
-        showError(text);
+    if (!result && m_sync.isConnected())
+        showError(result.error());
+    return result.has_value();
 }
 
 void MainWindow::deviceConnect()
 {
-    if (!confirmUnsavedChanges(EditorAction::Connect) || !connectToDevice())
-        return;
-    if (m_sync.isConnected())
-        takeDevicePreset();
+    if (connectToDevice() && m_sync.isConnected())
+        report(m_bench.takeDevicePreset());
 }
 
+// The dialog's scan would break a link that the local API opens under the question.
 bool MainWindow::connectToDevice()
 {
-    const QScopedValueRollback connecting(m_isConnecting, true);
-    const std::optional<ZentrixFinder::Zentrix> device = selectDevice(m_ports, this);
+    const auto connecting = m_bench.beginConnecting();
+    if (!confirmUnsavedChanges(EditorAction::Connect))
+        return false;
+    const std::optional<ZentrixFinder::Zentrix> device = selectDevice(m_bench.ports(), this);
     if (!device)
         return false;
-    m_syncError = 0;
-    const ZentrixSync::ConnectResult result =
-        m_sync.connectPorts(ZentrixSync::ConnectPurpose::Editor, device->input, device->output);
-    const bool isConnected = result.code == ZentrixSync::ConnectResult::Connected;
-    if (!isConnected)
-        showError(connectErrorText(result.code, m_syncError));
-    return isConnected;
+    const ZentrixSync::ConnectResult result = m_bench.connectToDevice(*device);
+    if (result.code == ZentrixSync::ConnectResult::Connected)
+        return true;
+    showError(connectErrorText(result.code, m_bench.lastSyncErrorCode()));
+    m_bench.disconnectDevice();
+    return false;
 }
 
 void MainWindow::deviceDisconnect()
 {
-    if (!confirmUnsavedChanges(EditorAction::LeaveDevice))
-        return;
-    m_sync.disconnectPorts();
-    forgetEvents();
+    if (confirmUnsavedChanges(EditorAction::LeaveDevice))
+        m_bench.disconnectDevice();
 }
 
 void MainWindow::deviceLoad(int slot)
 {
-    if (confirmUnsavedChanges(EditorAction::LoadDevicePreset) && m_sync.loadDevice(slot))
-        takeDevicePreset();
+    if (confirmUnsavedChanges(EditorAction::LoadDevicePreset))
+        report(m_bench.deviceLoad(slot));
 }
 
 void MainWindow::configureDevice()
@@ -201,82 +175,29 @@ bool MainWindow::deviceStore(int slot)
 {
     finishEditing();
     m_description->storeText();
-    const DeviceState &device = m_sync.device();
-    // The device stores what it plays. It may have left the open preset while the user was asked.
-    const bool isStored = isInStep() && m_sync.saveDevice(slot, m_document.isEmpty()) &&
-                          m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
-                                                  device.usbIdOverride, device.devicePortNames);
-    if (!isStored) {
-        showDeviceError(tr("The preset couldn't be stored!"));
-        return false;
-    }
-    m_sync.setModified(false);
-    if (m_fileName.isEmpty() || m_isFromDevice)
-        m_undoStack.setClean();
-    updateActions();
-    return true;
+    const bool isStored = report(m_bench.deviceStore(slot));
+    m_commands.updateActions();
+    return isStored;
 }
 
 void MainWindow::uploadDocument()
 {
-    if (!m_sync.isConnected())
-        return;
-    int error = 0;
-    if (!m_sync.upload(m_document.getPipes(), m_document.getMappings(), error)) {
-        showDeviceError(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(error));
-        return;
-    }
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < 16; ++port)
-            m_sync.setPortName(direction, port,
-                               m_document.getPortName(PresetNames, direction, port));
-    }
-    m_sync.setAnnotations(m_document.getAnnotations());
-    showSelectedPipe(); // with what the device tells of it now
-}
-
-// The pipes come last: with them, device and editor are in step.
-void MainWindow::takeDevicePreset()
-{
-    PortNames names;
-    if (!m_sync.downloadPresetPortNames(names, activePreset))
-        return showDeviceError(tr("Couldn't download preset port names!"));
-    m_sync.requestValue(BoxComValue::Modified);
-    int error = 0;
-    const QString description = m_sync.presetName(activePreset);
-    const std::shared_ptr<HeapPipes> pipes =
-        description.isNull() ? nullptr : m_sync.download(error, activePreset);
-    if (!pipes)
-        return showDeviceError(
-            error ? tr("Downloaded pipeline verification failed! Error %1.").arg(error)
-                  : tr("Connected Zentrix did not return a current preset."));
-
-    PresetContent preset(*pipes);
-    preset.description = description;
-    preset.portNames[PresetNames] = names;
-    preset.comments = m_sync.annotations();
-    installDocument(preset, QDateTime::currentDateTime().toString("'Zentrix' yyyy.MM.dd hh.mm.ss"));
-    m_isFromDevice = true;
-    if (m_sync.device().modified)
-        m_undoStack.resetClean();
-    constexpr int messageDuration = 5000; // ms
-    statusBar()->showMessage(tr("Current Preset: %1").arg(m_sync.currentPreset() + 1),
-                             messageDuration);
+    if (report(m_bench.uploadDocument()))
+        onSelectedPipeChanged(); // with what the device tells of the pipe now
 }
 
 // The device plays another preset now. Dialogs, menus and drags hold the open one.
-void MainWindow::followPresetSwitch()
+void MainWindow::onCurrentPresetChanged()
 {
-    constexpr int patience = 200; // ms
     if (m_sync.status() != DeviceStatus::OutOfStep)
         return;
     if (QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
         isPipeDragActive()) {
-        QTimer::singleShot(patience, this, &MainWindow::followPresetSwitch);
+        QTimer::singleShot(patience, this, &MainWindow::onCurrentPresetChanged);
         return;
     }
     if (confirmUnsavedChanges(EditorAction::LoadDevicePreset))
-        takeDevicePreset();
+        report(m_bench.takeDevicePreset());
     else
-        m_sync.disconnectPorts();
+        m_bench.disconnectDevice();
 }

@@ -44,8 +44,8 @@ void MainWindow::exportDeviceData()
     const bool isWritten = dump.valid && file.open(QIODevice::WriteOnly) &&
                            writeDeviceData(file, dump) && file.commit();
     if (!isWritten)
-        showDeviceError(
-            tr("Failed exporting device data to %1!").arg(QDir::toNativeSeparators(path)));
+        report(
+            failed(tr("Failed exporting device data to %1!").arg(QDir::toNativeSeparators(path))));
 }
 
 void MainWindow::importDeviceData()
@@ -73,7 +73,7 @@ void MainWindow::importDeviceData()
     }();
     if (!m_sync.isConnected())
         return;
-    takeDevicePreset();
+    report(m_bench.reloadActiveSlot());
     if (failures != 0)
         QMessageBox::warning(
             this, tr("Import Device Data"),

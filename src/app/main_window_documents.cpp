@@ -1,6 +1,7 @@
 #include "app/main_window.h"
 
 #include "app/file_names.h"
+#include "app/unsaved_changes.h"
 #include "base/finish_editing.h"
 #include "model/files/preset_file.h"
 #include "views/description/description_pane.h"
@@ -29,7 +30,7 @@ void MainWindow::newDocument()
 {
     if (!confirmUnsavedChanges(EditorAction::NewPreset))
         return;
-    installDocument(PresetContent(), {});
+    m_bench.installDocument(PresetContent(), {});
     uploadDocument();
 }
 
@@ -49,11 +50,11 @@ bool MainWindow::openPreset(const QString &path)
     showReport(file);
     if (!preset)
         return false;
-    if (m_sync.isConnected() && preset->store.usedCount() > m_sync.device().pipeCapacity) {
+    if (!m_bench.hasRoomFor(*preset)) {
         showError(tr("Preset couldn't be loaded!"));
         return false;
     }
-    installDocument(*preset, path);
+    m_bench.installDocument(*preset, path);
     uploadDocument();
     return true;
 }
@@ -75,13 +76,12 @@ void MainWindow::importPortNames(PortNameSet set)
 
 bool MainWindow::saveDocument()
 {
-    const bool hasFile = !m_fileName.isEmpty() && !m_isFromDevice;
-    return hasFile ? writeDocument(m_fileName) : saveDocumentAs();
+    return m_bench.hasFile() ? writeDocument(m_bench.fileName()) : saveDocumentAs();
 }
 
 bool MainWindow::saveDocumentAs()
 {
-    const QString path = askPresetToSave(this, m_fileName);
+    const QString path = askPresetToSave(this, m_bench.fileName());
     return !path.isEmpty() && writeDocument(path);
 }
 
@@ -92,13 +92,9 @@ bool MainWindow::writeDocument(const QString &path)
     PresetFile file(m_document);
     const bool isWritten = file.write(path, m_document.content());
     showReport(file);
-    if (!isWritten)
-        return false;
-    m_fileName = path;
-    m_isFromDevice = false;
-    m_undoStack.setClean();
-    updateTitle();
-    return true;
+    if (isWritten)
+        m_bench.markSaved(path);
+    return isWritten;
 }
 
 void MainWindow::showReport(const PresetFile &file)
@@ -109,40 +105,22 @@ void MainWindow::showReport(const PresetFile &file)
         QMessageBox::critical(this, tr("Error"), file.error());
 }
 
-void MainWindow::installDocument(const PresetContent &preset, const QString &fileName)
-{
-    // Undo steps, states and events belong to the pipes that go.
-    forgetEvents();
-    m_propertiesStates.showPipe(0, m_document);
-    m_propertiesStates.clear();
-    m_undoStack.clear();
-    m_grid->setDocument(nullptr);
-
-    loadUnheard(preset);
-    m_document.setVersion(m_document.getVersion() + 1);
-    m_grid->setDocument(&m_document, &m_questions);
-    m_description->reset();
-    m_fileName = fileName;
-    m_isFromDevice = false;
-    updateTitle();
-}
-
 void MainWindow::updateTitle()
 {
-    const QString name = m_fileName.isEmpty() ? tr("Untitled") : QFileInfo(m_fileName).fileName();
+    const QString &path = m_bench.fileName();
+    const QString name = path.isEmpty() ? tr("Untitled") : QFileInfo(path).fileName();
     setWindowTitle(tr("%1[*] - Zentrix Editor").arg(name));
-    setWindowModified(!m_undoStack.isClean() || m_description->hasUnstoredText());
+    setWindowModified(m_bench.isModified());
 }
 
 bool MainWindow::confirmUnsavedChanges(EditorAction reason)
 {
     finishEditing();
-    const UnsavedWork work =
-        connectConfirmations(reason, isInStep(), m_sync.device().modified, isWindowModified());
+    const UnsavedWork work = m_bench.connectConfirmations(reason);
     if (!work.onDevice && !work.inWindow)
         return true;
     const std::optional<UnsavedWork> saved =
-        askToSave(work, m_sync.currentPreset(), m_isFromDevice, this);
+        askToSave(work, m_sync.currentPreset(), m_bench.initialName(), this);
     return saved && (!saved->inWindow || saveDocument()) &&
            (!saved->onDevice || deviceStore(m_sync.currentPreset()));
 }

@@ -1,14 +1,12 @@
 #include "app/main_window.h"
 
 #include "app/svg_icon.h"
-#include "base/finish_editing.h"
 #include "base/zoom.h"
 #include "views/grid/pipeline_view.h"
 
 #include <QActionGroup>
 #include <QDesktopServices>
 #include <QDockWidget>
-#include <QMenuBar>
 #include <QToolBar>
 
 namespace {
@@ -26,38 +24,10 @@ QAction *addChoice(QMenu &menu, QActionGroup &group, const QString &text, int va
 
 } // namespace
 
-void MainWindow::addCommands(QMenu &menu, const std::vector<Command> &commands)
-{
-    for (const Command &command : commands) {
-        if (!command.name) {
-            menu.addSeparator();
-            continue;
-        }
-        QAction *const action = menu.addAction(command.text, this, command.run);
-        action->setObjectName(command.name);
-        action->setShortcuts(QKeySequence::listFromString(command.shortcuts));
-        if (command.isPossible)
-            m_conditions.emplace_back(action, command.isPossible);
-    }
-}
-
-void MainWindow::updateActions()
-{
-    for (const auto &[action, isPossible] : m_conditions)
-        action->setEnabled(isPossible());
-}
-
-QMenu *MainWindow::addMenu(const char *name, const QString &text)
-{
-    QMenu *const menu = menuBar()->addMenu(text);
-    menu->setObjectName(name);
-    return menu;
-}
-
 // clang-format off
 void MainWindow::createMenus()
 {
-    addCommands(*addMenu("menu_File", tr("&File")), {
+    m_commands.add(m_commands.addMenu("menu_File", tr("&File")), {
         {"actionNew",    tr("&New"),        "Ctrl+N",       [this] { newDocument(); }},
         {"actionOpen",   tr("&Open..."),    "Ctrl+O",       [this] { openDocument(); }},
         {"actionAppend", tr("A&ppend..."),  "",             [this] { appendDocument(); }},
@@ -67,11 +37,11 @@ void MainWindow::createMenus()
         {},
         {"actionExit",   tr("E&xit"),       "Ctrl+Q",       [this] { close(); }},
     });
-    addCommands(*addMenu("menu_Edit", tr("&Edit")), {
+    m_commands.add(m_commands.addMenu("menu_Edit", tr("&Edit")), {
         {"actionUndo", tr("&Undo"), "Ctrl+Z",
-         [this] { finishEditing(); m_undoStack.undo(); }, [this] { return m_undoStack.canUndo(); }},
+         [this] { m_bench.undoStack().undo(); }, [this] { return m_bench.undoStack().canUndo(); }},
         {"actionRedo", tr("&Redo"), "Ctrl+Shift+Z; Ctrl+Y",
-         [this] { finishEditing(); m_undoStack.redo(); }, [this] { return m_undoStack.canRedo(); }},
+         [this] { m_bench.undoStack().redo(); }, [this] { return m_bench.undoStack().canRedo(); }},
         {},
         {"actionRemove", tr("Re&move"), "Del",
          [this] { m_grid->removeSelection(); }, [this] { return m_grid->canRemoveSelection(); }},
@@ -90,17 +60,17 @@ void MainWindow::createMenus()
         {"actionPresetImportPortNames", tr("Import &Port Names..."), "",
          [this] { importPortNames(PresetNames); }},
     });
-    QMenu *const view = addMenu("menu_View", tr("&View")), *const zoom = view->addMenu(tr("&Zoom"));
-    addCommands(*zoom, {
+    QMenu &view = m_commands.addMenu("menu_View", tr("&View")), &zoom = *view.addMenu(tr("&Zoom"));
+    m_commands.add(zoom, {
         {"actionZoomIn",  tr("Zoom &In"),  "Ctrl++; Ctrl+=", [this] { stepZoom(+1); }},
         {"actionZoomOut", tr("Zoom &Out"), "Ctrl+-",         [this] { stepZoom(-1); }},
         {},
     });
-    addZoomLevels(*zoom);
-    addNoteStyles(*view->addMenu(tr("&Notes")));
-    addSwitches(*view);
+    addZoomLevels(zoom);
+    addNoteStyles(*view.addMenu(tr("&Notes")));
+    addSwitches(view);
     createDeviceMenu();
-    addCommands(*addMenu("menu_Help", tr("&Help")), {
+    m_commands.add(m_commands.addMenu("menu_Help", tr("&Help")), {
         {"actionHelp",          tr("&Help"),          "F1", [this] { openHelp(); }},
         {},
         {"actionDocumentation", tr("&Documentation"), "",
@@ -110,8 +80,8 @@ void MainWindow::createMenus()
     });
 
     // Elsewhere, Delete has other work to do.
-    action("actionRemove")->setShortcutContext(Qt::WidgetShortcut);
-    m_grid->addAction(action("actionRemove"));
+    m_commands.action("actionRemove").setShortcutContext(Qt::WidgetShortcut);
+    m_grid->addAction(&m_commands.action("actionRemove"));
 }
 // clang-format on
 
@@ -142,10 +112,8 @@ void MainWindow::addNoteStyles(QMenu &menu)
 
 void MainWindow::addSwitches(QMenu &menu)
 {
-    QAction *const tooltips = menu.addAction(tr("Show &Tooltips"));
-    tooltips->setObjectName("actionShowTooltips");
-    tooltips->setCheckable(true);
-    connect(tooltips, &QAction::toggled, this, &MainWindow::setTooltipsShown);
+    m_commands.addSwitch(menu, "actionShowTooltips", tr("Show &Tooltips"),
+                         [this](bool shown) { setTooltipsShown(shown); });
     menu.addSeparator();
     for (const QDockWidget *const pane : findChildren<QDockWidget *>())
         menu.addAction(pane->toggleViewAction());
@@ -172,8 +140,8 @@ void MainWindow::createToolBar()
     bar->setObjectName("mainToolBar");
     const auto addTools = [this, bar](std::initializer_list<const char *> names) {
         for (const char *const name : names) {
-            action(name)->setIcon(svgIcon(name));
-            bar->addAction(action(name));
+            m_commands.action(name).setIcon(svgIcon(name));
+            bar->addAction(&m_commands.action(name));
         }
     };
     addTools({"actionNew", "actionOpen", "actionSave"});

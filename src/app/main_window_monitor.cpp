@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int monitorSlot = 0; // of the device's probes
+constexpr int monitorSlot = Workbench::monitorSlot;
 
 }
 
@@ -30,6 +30,7 @@ void MainWindow::connectMonitor()
             m_monitor->setVisible(visible);
     });
     connect(m_monitor, &EventMonitor::visibilityChanged, this, &MainWindow::probeSelectedPipe);
+    connect(&m_bench, &Workbench::probeSlotReleased, this, &MainWindow::onProbeSlotReleased);
     connect(m_monitor, &EventMonitor::focusGained, this,
             [this] { showHelp(HelpTopic::MidiMonitor); });
     connect(
@@ -45,16 +46,18 @@ void MainWindow::probeSelectedPipe()
 {
     const pipe_id_t pipe =
         m_monitor->isVisible() ? m_document.getPipeIdAt(m_grid->currentSourceIndex()) : 0;
-    if (!isInStep() || pipe == m_sync.probeSlot(monitorSlot).probedPipeId)
+    if (!m_bench.isInStep() || pipe == m_sync.probeSlot(monitorSlot).probedPipeId)
         return;
     const bool isProbed = m_sync.setProbedPipeId(monitorSlot, pipe) && pipe != 0;
-    forgetEvents(); // of the pipe before, which could send some until now
+    m_bench.releaseProbeSlot(monitorSlot); // The pipe before could send events until now.
     if (isProbed)
         m_monitor->setTimeOrigin(m_sync.probeSlot(monitorSlot).startSequence);
 }
 
-void MainWindow::forgetEvents()
+void MainWindow::onProbeSlotReleased(int slot)
 {
+    if (slot != monitorSlot)
+        return;
     m_monitor->clear();
     m_monitor->clearTimeOrigin();
 }

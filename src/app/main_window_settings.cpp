@@ -82,7 +82,7 @@ void MainWindow::setTooltipsShown(bool shown)
 {
     setShowTooltips(shown);
     tooltips.set(shown);
-    action("actionShowTooltips")->setChecked(shown);
+    m_commands.action("actionShowTooltips").setChecked(shown);
 }
 
 void MainWindow::onDpiChanged()

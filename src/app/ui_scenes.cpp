@@ -48,7 +48,7 @@ QString openPreset(MainWindow &window, const QString &path)
     PresetFile file(window.document());
     const std::optional<PresetContent> preset = file.read(path);
     if (preset)
-        window.installDocument(*preset, path);
+        window.workbench().installDocument(*preset, path);
     return file.error();
 }
 

@@ -9,18 +9,6 @@
 
 namespace {
 
-// The row is the EditorAction.
-constexpr UnsavedWork endangered[] = {
-    {false, true },
-    {true,  true },
-    {false, true },
-    {true,  false},
-    {false, true },
-    {true,  true },
-    {false, true },
-};
-static_assert(std::size(endangered) == static_cast<int>(EditorAction::LoadDevicePreset) + 1);
-
 // Save takes what is checked, Discard nothing.
 class SaveQuestion final : public QDialog
 {
@@ -71,13 +59,6 @@ private:
 };
 
 } // namespace
-
-UnsavedWork connectConfirmations(EditorAction action, bool isConnected, bool isDeviceModified,
-                                 bool isWindowModified)
-{
-    const UnsavedWork &work = endangered[static_cast<int>(action)];
-    return {work.onDevice && isConnected && isDeviceModified, work.inWindow && isWindowModified};
-}
 
 std::optional<UnsavedWork> askToSave(const UnsavedWork &work, int currentPreset, bool isFromDevice,
                                      QWidget *parent)

@@ -11,6 +11,12 @@ MidiMappings::MidiMappings(const MidiMappings &other)
       m_heads(other.m_heads)
 {}
 
+void MidiMappings::setCapacity(int capacity)
+{
+    m_records.resize(std::clamp(capacity, 1, maxRecords));
+    m_lastValues.resize(m_records.size(), noLastValue);
+}
+
 int MidiMappings::countMappings() const
 {
     int count = 0;
@@ -134,6 +140,20 @@ void MidiMappings::clear()
     m_heads.fill(0);
     if (m_listener)
         m_listener->onCleared();
+    endEdit();
+}
+
+void MidiMappings::fillFrom(const MidiMappings &other)
+{
+    beginEdit();
+    for (int slot = 0; slot < slotCount; ++slot) {
+        if (const std::uint16_t head = other.getListHead(slot); head != 0 && head < capacity())
+            link(slot, 0, head);
+        for (const std::uint16_t id : other.chain(slot)) {
+            if (id < capacity())
+                setRecord(id, other.m_records[id]);
+        }
+    }
     endEdit();
 }
 

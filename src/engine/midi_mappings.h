@@ -45,6 +45,7 @@ public:
     void setListener(IParamListener *listener) { m_listener = listener; }
 
     int capacity() const { return static_cast<int>(m_records.size()); } // including record 0
+    void setCapacity(int capacity);
     int maxMappings() const { return capacity() - 1; }
     int countMappings() const;
     int freeCount() const { return maxMappings() - countMappings(); }
@@ -63,6 +64,8 @@ public:
     std::uint16_t insertMapping(pipe_id_t pipe, int slot, ParamMapping record);
     void removeMapping(int slot, std::uint16_t id);
     void clear();
+    // For an empty store. The records keep their numbers: a device knows them by these.
+    void fillFrom(const MidiMappings &other);
 
     std::uint16_t getListHead(int slot) const; // 0: an empty list
     // False outside the store. The setters load a stored table and tell no listener.

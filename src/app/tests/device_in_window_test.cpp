@@ -245,7 +245,7 @@ void DeviceInWindowTest::watchesTheSelectedPipe()
     studio.window.deviceConnect();
     const QAbstractItemModel &events = *studio.window.findChild<QTableView *>("eventView")->model();
     studio.select(0, 1);
-    QTRY_VERIFY(studio.window.device().probeSlot(0).probedPipeId != 0);
+    QTRY_VERIFY(studio.window.workbench().sync().probeSlot(0).probedPipeId != 0);
     studio.play(controlChange);
     QTRY_VERIFY(events.rowCount() > 0);
 
@@ -254,7 +254,7 @@ void DeviceInWindowTest::watchesTheSelectedPipe()
     studio.play(controlChange);
     QTRY_VERIFY(events.rowCount() > 0);
     studio.window.findChild<QDockWidget *>("helpWidget")->raise();
-    QTRY_COMPARE(studio.window.device().probeSlot(0).probedPipeId, pipe_id_t(0));
+    QTRY_COMPARE(studio.window.workbench().sync().probeSlot(0).probedPipeId, pipe_id_t(0));
 }
 
 void DeviceInWindowTest::tellsOnceThatTheLinkIsLost_data()

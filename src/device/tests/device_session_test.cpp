@@ -71,12 +71,7 @@ void DeviceSessionTest::connectsToFoundDevice()
 
 void DeviceSessionTest::opensPresetOfDevice()
 {
-    int error = 0;
-    const auto pipes = m_sync.download(error, activePreset);
-    QVERIFY(pipes);
-    m_preset.follow(false);
-    m_document.load(PresetContent(*pipes));
-    m_preset.follow(true);
+    QVERIFY(m_preset.bench.takeDevicePreset());
     QVERIFY(isInStep());
     QVERIFY(m_document.getPipes().usedCount() > 10);
     QCOMPARE(m_sync.portName(PortDir::Input, 0), "KEYS");

@@ -176,7 +176,11 @@ bool PipelineModel::canRemove(const QModelIndex &index) const
     return isEditAllowed(RemoveEdit) && flags(index).testFlag(Qt::ItemIsSelectable);
 }
 
-void PipelineModel::setPipeCapacity(int count) { m_store.setCapacity(count); }
+void PipelineModel::setCapacities(int pipeSlots, int mappingRecords)
+{
+    m_store.MidiPipes::setCapacity(pipeSlots);
+    m_store.MidiMappings::setCapacity(mappingRecords);
+}
 
 pipe_id_t PipelineModel::getPipeIdAt(const QModelIndex &index) const
 {

@@ -107,7 +107,7 @@ public:
     const MidiPipelineTableModel &table() const { return m_table; }
     bool isEmpty() const { return m_table.getRowCount() == 0; }
     int pipeCapacity() const { return m_store.MidiPipes::capacity(); }
-    void setPipeCapacity(int count); // what the device offers
+    void setCapacities(int pipeSlots, int mappingRecords); // what the device offers
     int freePipeSlots() const { return m_table.graph().freeSlots(); }
     void setAnnotationCapacity(int bytes) { m_table.setAnnotationCapacity(bytes); }
     int getAnnotationCapacity() const { return m_table.getAnnotationCapacity(); }

@@ -198,13 +198,7 @@ void PipelineModel::load(const PresetContent &preset)
     }
     for (int list = 0; list < MidiPipes::listCount; ++list)
         m_store.setPortHead(list, preset.store.getPortHead(list));
-    for (int slot = 0; slot < MidiMappings::slotCount; ++slot) {
-        for (const std::uint16_t id : preset.store.MidiMappings::chain(slot)) {
-            ParamMapping mapping;
-            preset.store.getEntry(id, mapping);
-            m_store.insertMapping(mapping.pipe, slot, mapping);
-        }
-    }
+    m_store.fillFrom(preset.store);
     m_portNames = preset.portNames;
     m_table.setAnnotations(preset.comments);
     m_store.endUpdate();

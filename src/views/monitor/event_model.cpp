@@ -1,6 +1,6 @@
 #include "views/monitor/event_model.h"
 
-#include "views/monitor/event_group_store.h"
+#include "device/event_group_store.h"
 #include "views/monitor/event_texts.h"
 #include "views/properties/pipe_model.h"
 

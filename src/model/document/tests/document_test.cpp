@@ -596,7 +596,7 @@ void DocumentTest::reportsOfTheDevice()
     QCOMPARE(preset.undo.index(), steps);
     document.onPipeChanged(0, pipe);
     QVERIFY(preset.isSound());
-    document.setPipeCapacity(65535);
+    document.setCapacities(65535, 512);
     QCOMPARE(document.pipeCapacity(), 256);
 }
 

@@ -1,4 +1,4 @@
-#include "app/device_texts.h"
+#include "workbench/device_texts.h"
 
 QString deviceStatusText(const ZentrixSync &sync)
 {
@@ -19,6 +19,11 @@ QString deviceStatusText(const ZentrixSync &sync)
         return QObject::tr("%1 is in firmware upgrade mode.").arg(name);
     }
     return QObject::tr("Not connected.");
+}
+
+QString linkLostText(int linkError)
+{
+    return QObject::tr("The connection to Zentrix was lost! Error: %1").arg(linkError);
 }
 
 QString connectErrorText(ZentrixSync::ConnectResult::Code code, int linkError)

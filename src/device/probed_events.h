@@ -1,6 +1,6 @@
 #pragma once
 
-#include "views/monitor/event_group_store.h"
+#include "device/event_group_store.h"
 
 #include <QTimer>
 

@@ -2,8 +2,9 @@
 
 #include "device/zentrix_sync.h"
 
-// What the window says of its device.
+// What the editor says of its device.
 
 QString deviceStatusText(const ZentrixSync &sync);
+QString linkLostText(int linkError);
 // Why there is no connection. `linkError` is what the link itself has reported.
 QString connectErrorText(ZentrixSync::ConnectResult::Code code, int linkError);

@@ -1,4 +1,4 @@
-#include "views/monitor/probed_events.h"
+#include "device/probed_events.h"
 
 #include "testing/probed_events.h"
 

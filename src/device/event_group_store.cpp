@@ -1,4 +1,4 @@
-#include "views/monitor/event_group_store.h"
+#include "device/event_group_store.h"
 
 #include <algorithm>
 

@@ -1,0 +1,149 @@
+#include "workbench/workbench.h"
+
+#include "testing/open_preset.h"
+#include "testing/preset_rows.h"
+
+#include <QtTest>
+
+namespace {
+
+constexpr int brightness = 74, modulation = 1;
+constexpr pipe_id_t transpose = 2;
+
+// A device that was filled before the editor came, and plays its second preset.
+struct Bench : OpenPreset {
+    Bench()
+    {
+        addRows(document, {"Input > Transpose > Output"});
+        HeapPipes preset = document.content().store;
+        bench.installDocument(PresetContent(), {});
+        // Not in the order of their controllers, and with a gap in their numbers
+        const auto gone = preset.insertMapping(transpose, 7, {.parameter = 1});
+        preset.insertMapping(transpose, brightness, {.parameter = 1});
+        preset.insertMapping(transpose, modulation, {.parameter = 0});
+        preset.removeMapping(7, gone);
+        zentrix.device.with([&preset](SimulatedMemory &memory) {
+            for (int id = 1; id < MidiPipes::maxSlots; ++id)
+                memory.stored(1).store.setPipe(id, preset.pipe(id));
+            for (int list = 0; list < MidiPipes::listCount; ++list)
+                memory.stored(1).store.setPortHead(list, preset.getPortHead(list));
+            memory.stored(1).store.fillFrom(preset);
+            memory.stored(1).name = "Lead";
+            memory.load(1);
+        });
+    }
+
+    bool takeOver()
+    {
+        bench.ports().refresh();
+        const auto result = bench.connectToDevice({.label = "On the table",
+                                                   .serial = {},
+                                                   .input = zentrix.port(),
+                                                   .output = zentrix.port(),
+                                                   .hardwareVersion = {},
+                                                   .firmwareVersion = {}});
+        return result.code == ZentrixSync::ConnectResult::Connected && bench.takeDevicePreset();
+    }
+};
+
+} // namespace
+
+class WorkbenchTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void worksOnAfterLostLink();
+    void keepsNumbersOfMappings();
+    void takesActiveSlotAfterRestore();
+    void keepsDefaultPortNamesOffline();
+    void stopsProbesOfFormerPreset();
+};
+
+void WorkbenchTest::worksOnAfterLostLink()
+{
+    Bench at;
+    QSignalSpy losses(&at.bench, &Workbench::linkLost);
+    QVERIFY(at.takeOver());
+    QVERIFY(at.bench.initialName() && !at.bench.isModified());
+    addRows(at.document, {"Input > Delay > Output"});
+    QVERIFY(at.bench.connectConfirmations(EditorAction::CloseWindow).onDevice);
+    QVERIFY(at.bench.deviceStore(1));
+    QVERIFY(!at.bench.isModified());
+    QCOMPARE(at.bench.documentVersion(), at.document.getVersion());
+
+    at.document.toggleBypass(at.document.index(0, 1));
+    at.zentrix.device.fail(Opcode::WritePipe, SimulatedDevice::Fault::Unplugged);
+    addRows(at.document, {"Input"});
+    QCOMPARE(losses.size(), 0); // not from the middle of the edit
+    QTRY_COMPARE(losses.size(), 1);
+    QCOMPARE(at.bench.deviceStore(1).error(), "The preset couldn't be stored!");
+
+    at.zentrix.device.plug();
+    QVERIFY(at.takeOver());
+    QCOMPARE(at.bench.documentVersion(), Workbench::noVersion); // The bypass is not stored.
+    QVERIFY(at.bench.isModified());
+    QVERIFY(at.bench.deviceLoad(1));
+    QCOMPARE(at.document.table().getRowCount(), 2);
+    QCOMPARE(at.difference(), "");
+    QCOMPARE(losses.size(), 1);
+}
+
+void WorkbenchTest::keepsNumbersOfMappings()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    QCOMPARE(at.difference(), "");
+    at.document.unmapParameter(brightness, at.document.getMappings().getListHead(brightness));
+    QCOMPARE(at.onDevice().countMappings(), 1);
+    QCOMPARE(at.difference(), "");
+    at.undo.undo();
+    QCOMPARE(at.difference(), "");
+}
+
+void WorkbenchTest::takesActiveSlotAfterRestore()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    std::set<int> failedPresets, failedTunings;
+    ZentrixSync &sync = at.bench.sync();
+    QCOMPARE(sync.importDump(failedPresets, failedTunings, sync.exportDump()), 0);
+    QVERIFY(at.bench.reloadActiveSlot());
+    QCOMPARE(at.document.getDescription(), "Lead");
+    QCOMPARE(at.document.table().getColumnCount(0), 3);
+    QCOMPARE(at.difference(), "");
+}
+
+void WorkbenchTest::keepsDefaultPortNamesOffline()
+{
+    Bench at;
+    PortNames names;
+    names.of(PortDir::Input, 0) = "KEYS";
+    QVERIFY(at.takeOver());
+    QVERIFY(at.bench.sync().saveDevicePortNames(names));
+    at.bench.disconnectDevice();
+    QVERIFY(at.takeOver());
+    at.bench.disconnectDevice();
+    QCOMPARE(at.document.getPortName(DeviceNames, PortDir::Input, 0), "KEYS");
+}
+
+void WorkbenchTest::stopsProbesOfFormerPreset()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    ZentrixSync &sync = at.bench.sync();
+    QVERIFY(sync.setProbedPipeId(2, transpose));
+    at.zentrix.device.with([](auto &memory) { memory.receive(midi_event_t::noteOn(0, 60, 90)); });
+    QTRY_VERIFY(!at.bench.probedEvents().slot(2).readSince(0).groups.empty());
+
+    at.bench.installDocument(PresetContent(), {});
+    QCOMPARE(sync.probeSlot(2).probedPipeId, 0);
+    QVERIFY(at.bench.probedEvents().slot(2).readSince(0).groups.empty());
+
+    QVERIFY(sync.setProbedPipeId(3, transpose));
+    at.zentrix.device.unplug();
+    QTRY_COMPARE(sync.probeSlot(3).probedPipeId, 0);
+}
+
+QTEST_MAIN(WorkbenchTest)
+#include "workbench_test.moc"

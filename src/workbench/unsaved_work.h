@@ -1,0 +1,20 @@
+#pragma once
+
+// A command that gives up the open preset, or the device's active one.
+enum class EditorAction {
+    NewPreset,
+    CloseWindow,
+    Connect, // while no device is in step
+    LeaveDevice,
+    OpenPreset,
+    UpgradeFirmware,
+    LoadDevicePreset
+};
+
+struct UnsavedWork {
+    bool onDevice = false; // the active preset is changed and not stored
+    bool inWindow = false; // the open preset is changed and not saved
+};
+
+// The part of the unsaved work that the action would destroy.
+UnsavedWork endangeredBy(EditorAction action, const UnsavedWork &work);

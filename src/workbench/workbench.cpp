@@ -1,0 +1,83 @@
+#include "workbench/workbench.h"
+
+#include "model/dummy_sync.h"
+
+Workbench::Workbench()
+{
+    m_document.setPipeNameProvider(&m_names);
+    connect(&m_undoStack, &QUndoStack::cleanChanged, this, &Workbench::modifiedChanged);
+    connectDevice();
+}
+
+// The undo steps point at the document, which goes before their stack.
+Workbench::~Workbench()
+{
+    m_undoStack.blockSignals(true);
+    m_undoStack.clear();
+}
+
+bool Workbench::hasRoomFor(const PresetContent &preset) const
+{
+    const DeviceState &device = m_sync.device();
+    return !m_sync.isConnected() || (preset.store.usedCount() <= device.pipeCapacity &&
+                                     preset.store.countMappings() < device.mappingCapacity);
+}
+
+void Workbench::installDocument(const PresetContent &preset, const QString &fileName)
+{
+    // Undo steps and probed events belong to the pipes that go.
+    releaseAllProbeSlots();
+    emit presetAboutToBeExchanged();
+    m_undoStack.clear();
+    loadWithoutDevice(preset);
+    // A client of the local API may still hold any earlier revision.
+    m_document.setVersion(m_document.getVersion() + 1);
+    m_descriptionModified = false;
+    markSaved(fileName);
+    emit presetExchanged();
+}
+
+void Workbench::loadWithoutDevice(const PresetContent &preset)
+{
+    DummySync noDevice;
+    m_document.setSync(noDevice);
+    m_document.setPipesListener(nullptr);
+    m_document.setMappingsListener(nullptr);
+    const DeviceState &device = m_sync.device();
+    if (m_sync.isConnected())
+        m_document.setCapacities(device.pipeCapacity, device.mappingCapacity);
+    else
+        m_document.setCapacities(preset.store.MidiPipes::capacity(),
+                                 preset.store.MidiMappings::capacity());
+    m_document.load(preset);
+    m_document.setPipesListener(&m_sync.pipesListener());
+    m_document.setMappingsListener(&m_sync.mappingsListener());
+    m_document.setSync(m_sync);
+}
+
+void Workbench::markSaved(const QString &fileName)
+{
+    m_fileName = fileName;
+    m_initialName = false;
+    markUnmodified();
+}
+
+void Workbench::markUnmodified()
+{
+    m_documentVersion = m_document.getVersion();
+    m_undoStack.setClean();
+    emit modifiedChanged();
+}
+
+void Workbench::setDescriptionModified(bool modified)
+{
+    m_descriptionModified = modified;
+    emit modifiedChanged();
+}
+
+// Out of step, the device's changes are not those of the open preset: a refused upload leaves it
+// an empty one.
+UnsavedWork Workbench::connectConfirmations(EditorAction action) const
+{
+    return endangeredBy(action, {isInStep() && m_sync.device().modified, isModified()});
+}

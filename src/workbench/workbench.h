@@ -1,0 +1,121 @@
+#pragma once
+
+#include "core/result.h"
+#include "device/live_device_info.h"
+#include "device/probed_events.h"
+#include "device/serial_api.h"
+#include "device/zentrix_finder.h"
+#include "device/zentrix_sync.h"
+#include "model/document/pipeline_model.h"
+#include "model/document/synced_pipe_names.h"
+#include "workbench/unsaved_work.h"
+
+#include <QScopedValueRollback>
+
+// The open preset and the device that plays it. The window, the local API and the firmware commands
+// all work on it, on the GUI thread. It asks and shows nothing: a failure comes back as a sentence.
+// There is one document for its life; opening a preset exchanges what is in it.
+class Workbench final : public QObject
+{
+    Q_OBJECT
+
+public:
+    static constexpr int monitorSlot = 0; // the probe that follows the selection
+    static constexpr quint64 noVersion = ~quint64(0);
+
+    Workbench();
+    ~Workbench() override;
+
+    PipelineModel &document() { return m_document; }
+    const PipelineModel &document() const { return m_document; }
+    QUndoStack &undoStack() { return m_undoStack; }
+    const IPipeNameProvider &names() const { return m_names; }
+    ICommAPI &ports() { return m_ports; }
+    ZentrixSync &sync() { return m_sync; }
+    const ZentrixSync &sync() const { return m_sync; }
+    const ILiveDeviceInfo &deviceInfo() const { return m_deviceInfo; }
+
+    // The open preset: workbench.cpp
+    bool hasRoomFor(const PresetContent &preset) const;
+    // The device hears nothing of the exchange: it has the preset already, or gets it as a whole.
+    void installDocument(const PresetContent &preset, const QString &fileName);
+    void markSaved(const QString &fileName);
+    const QString &fileName() const { return m_fileName; } // empty: not saved yet
+    bool initialName() const
+    {
+        return m_initialName;
+    } // made up for a device's preset: no such file
+    bool hasFile() const { return !m_fileName.isEmpty() && !m_initialName; }
+    // The revision that file or device holds; `noVersion` when the device had unstored changes.
+    quint64 documentVersion() const { return m_documentVersion; }
+    bool pipelineModified() const { return !m_undoStack.isClean(); }
+    bool descriptionModified() const { return m_descriptionModified; } // typed, not yet taken over
+    void setDescriptionModified(bool modified);
+    bool isModified() const { return pipelineModified() || m_descriptionModified; }
+    UnsavedWork connectConfirmations(EditorAction action) const; // what the action would destroy
+
+    // The device: workbench_device.cpp
+    // While the result lives, nobody else may scan or connect, and a lost link is not announced.
+    [[nodiscard]] QScopedValueRollback<bool> beginConnecting();
+    bool connectInProgress() const { return m_connectInProgress; }
+    // The entry stays after a refusal or a lost link, until disconnectDevice().
+    const ZentrixFinder::Zentrix &currentDevice() const { return m_currentDevice; }
+    int lastSyncErrorCode() const { return m_lastSyncErrorCode; } // since the last connect began
+    bool isInStep() const { return m_sync.status() == DeviceStatus::InStep; }
+
+    ZentrixSync::ConnectResult
+    connectToDevice(const ZentrixFinder::Zentrix &device,
+                    ZentrixSync::ConnectPurpose purpose = ZentrixSync::ConnectPurpose::Editor);
+    void disconnectDevice();
+    // The active preset, record for record. The link counts as in step afterwards, so the document
+    // must get the preset, or the link must end, before anything is edited.
+    Result<PresetContent> downloadDevicePreset();
+    void finishDownloadedDocument(); // The document holds what the device plays.
+    Result<> takeDevicePreset();     // all of it: the active preset becomes the open one
+    Result<> uploadDocument();       // over the active preset; nothing without a device
+    Result<> deviceLoad(int slot);
+    // After its memory was written, the device plays the preset restored last under the active
+    // slot's number. This takes what that slot really holds.
+    Result<> reloadActiveSlot() { return deviceLoad(m_sync.currentPreset()); }
+    Result<> deviceStore(int slot);
+
+    // Probes
+    const ProbedEvents &probedEvents() const { return m_probedEvents; }
+    void releaseProbeSlot(int slot); // forgets its events
+    void releaseAllProbeSlots();     // All but the monitor's also stop watching.
+
+signals:
+    void presetAboutToBeExchanged();
+    void presetExchanged();
+    void devicePresetTaken();
+    void modifiedChanged(); // or the file's name
+    void probeSlotReleased(int slot);
+    // Both come from the event loop, never from the middle of an edit or a request.
+    void devicePresetSwitched();
+    void linkLost(int errorCode); // once for each link
+
+private:
+    void connectDevice();
+    void loadWithoutDevice(const PresetContent &preset);
+    void markUnmodified();
+    void onDocumentEdited();
+    void onSyncStatusChanged(DeviceStatus status);
+    void onSyncErrorOccured(int code);
+
+    SerialAPI m_ports;
+    ZentrixSync m_sync;
+    const LiveDeviceInfo m_deviceInfo{m_sync};
+    ProbedEvents m_probedEvents;
+    ZentrixFinder::Zentrix m_currentDevice;
+    bool m_connectInProgress = false;
+    bool m_isLossAnnounced = false;
+    int m_lastSyncErrorCode = 0;
+
+    QUndoStack m_undoStack;
+    PipelineModel m_document{m_undoStack, m_sync};
+    const SyncedPipeNameProvider m_names{m_document};
+    QString m_fileName;
+    bool m_initialName = false;
+    quint64 m_documentVersion = 0;
+    bool m_descriptionModified = false;
+};

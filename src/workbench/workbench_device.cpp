@@ -1,0 +1,178 @@
+#include "workbench/workbench.h"
+
+#include <QDateTime>
+
+namespace {
+
+constexpr int probeSlotCount = std::tuple_size_v<ProbeSlots>;
+
+}
+
+void Workbench::connectDevice()
+{
+    connect(&m_sync, &ZentrixSync::statusChanged, this, &Workbench::onSyncStatusChanged);
+    connect(&m_sync, &ZentrixSync::errorOccured, this, &Workbench::onSyncErrorOccured);
+    // The poll that notices the switch may be part of an edit.
+    connect(&m_sync, &ZentrixSync::currentPresetChanged, this, &Workbench::devicePresetSwitched,
+            Qt::QueuedConnection);
+    connect(&m_sync, &ZentrixSync::pipeChanged, &m_document, &PipelineModel::onPipeChanged);
+    connect(&m_sync, &ZentrixSync::pipelineChanged, &m_document, &PipelineModel::onPipelineChanged);
+    connect(
+        &m_sync, &ZentrixSync::probedEventsWithMetadata, this,
+        [this](const auto &batch, const auto &events) { m_probedEvents.addBatch(batch, events); });
+    connect(&m_undoStack, &QUndoStack::indexChanged, this, &Workbench::onDocumentEdited);
+    m_document.setPipesListener(&m_sync.pipesListener());
+    m_document.setMappingsListener(&m_sync.mappingsListener());
+}
+
+void Workbench::onDocumentEdited()
+{
+    if (isInStep() && pipelineModified())
+        m_sync.setModified(true);
+}
+
+// Without a link no probe watches. What the probes saw stays to be read.
+void Workbench::onSyncStatusChanged(DeviceStatus status)
+{
+    for (int slot = 0; slot < probeSlotCount && status == DeviceStatus::Disconnected; ++slot)
+        m_sync.setProbedPipeId(slot, 0);
+}
+
+// A lost link may report more than one error, also from the middle of an edit.
+void Workbench::onSyncErrorOccured(int code)
+{
+    m_lastSyncErrorCode = code;
+    if (m_connectInProgress || m_isLossAnnounced)
+        return;
+    m_isLossAnnounced = true;
+    const auto announce = [this, code] {
+        m_isLossAnnounced = false;
+        emit linkLost(code);
+    };
+    QMetaObject::invokeMethod(this, announce, Qt::QueuedConnection);
+}
+
+QScopedValueRollback<bool> Workbench::beginConnecting()
+{
+    return QScopedValueRollback(m_connectInProgress, true);
+}
+
+ZentrixSync::ConnectResult Workbench::connectToDevice(const ZentrixFinder::Zentrix &device,
+                                                      ZentrixSync::ConnectPurpose purpose)
+{
+    const auto connecting = beginConnecting();
+    m_currentDevice = device;
+    m_lastSyncErrorCode = 0;
+    const ZentrixSync::ConnectResult result =
+        m_sync.connectPorts(purpose, m_currentDevice.input, m_currentDevice.output);
+    releaseAllProbeSlots();
+    return result;
+}
+
+void Workbench::disconnectDevice()
+{
+    m_sync.disconnectPorts();
+    releaseAllProbeSlots();
+    m_currentDevice = {};
+}
+
+// The pipes come last: with them, device and editor are in step.
+Result<PresetContent> Workbench::downloadDevicePreset()
+{
+    if (!m_sync.isConnected())
+        return failed(tr("No Zentrix device is connected."));
+    PortNames names;
+    if (!m_sync.downloadPresetPortNames(names, activePreset))
+        return failed(tr("Couldn't download preset port names!"));
+    m_sync.requestValue(BoxComValue::Modified);
+    int error = 0;
+    const QString description = m_sync.presetName(activePreset);
+    const std::shared_ptr<HeapPipes> pipes =
+        description.isNull() ? nullptr : m_sync.download(error, activePreset);
+    if (error != 0)
+        return failed(tr("Downloaded pipeline verification failed! Error %1.").arg(error));
+    if (!pipes)
+        return failed(tr("Connected Zentrix did not return a current preset."));
+
+    PresetContent preset(*pipes);
+    preset.description = description;
+    preset.portNames = {names, m_sync.getDevicePortNames()};
+    preset.comments = m_sync.annotations();
+    return preset;
+}
+
+void Workbench::finishDownloadedDocument()
+{
+    m_fileName = QDateTime::currentDateTime().toString("'Zentrix' yyyy.MM.dd hh.mm.ss");
+    m_initialName = true;
+    markUnmodified();
+    if (m_sync.device().modified) {
+        m_documentVersion = noVersion;
+        m_undoStack.resetClean();
+    }
+    emit devicePresetTaken();
+}
+
+Result<> Workbench::takeDevicePreset()
+{
+    const Result<PresetContent> preset = downloadDevicePreset();
+    if (!preset)
+        return failed(preset.error());
+    installDocument(*preset, {});
+    finishDownloadedDocument();
+    return {};
+}
+
+Result<> Workbench::uploadDocument()
+{
+    if (!m_sync.isConnected())
+        return {};
+    int error = 0;
+    if (!m_sync.upload(m_document.getPipes(), m_document.getMappings(), error))
+        return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(error));
+    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
+        for (port_t port = 0; port < portsEachWay; ++port)
+            m_sync.setPortName(direction, port,
+                               m_document.getPortName(PresetNames, direction, port));
+    }
+    m_sync.setAnnotations(m_document.getAnnotations());
+    return {};
+}
+
+Result<> Workbench::deviceLoad(int slot)
+{
+    releaseAllProbeSlots();
+    if (!m_sync.loadDevice(slot))
+        return failed(tr("No Zentrix device is connected."));
+    return takeDevicePreset();
+}
+
+Result<> Workbench::deviceStore(int slot)
+{
+    const DeviceState &device = m_sync.device();
+    // The device stores what it plays. It may have left the open preset while the user was asked.
+    const bool isStored = isInStep() && m_sync.saveDevice(slot, m_document.isEmpty()) &&
+                          m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
+                                                  device.usbIdOverride, device.devicePortNames);
+    if (!isStored)
+        return failed(tr("The preset couldn't be stored!"));
+    m_sync.setModified(false);
+    if (!hasFile())
+        markUnmodified();
+    return {};
+}
+
+void Workbench::releaseProbeSlot(int slot)
+{
+    m_probedEvents.release(slot);
+    emit probeSlotReleased(slot);
+}
+
+void Workbench::releaseAllProbeSlots()
+{
+    for (int slot = 0; slot < probeSlotCount; ++slot) {
+        if (slot != monitorSlot && m_sync.probeSlot(slot).probedPipeId != 0)
+            m_sync.setProbedPipeId(slot, 0);
+        releaseProbeSlot(slot);
+    }
+}
