@@ -1,0 +1,146 @@
+#include "mcp-server/editor_client.h"
+
+#include "core/http.h"
+#include "mcp-common/base_url.h"
+#include "mcp-server/json_rpc.h"
+
+#include <QUrl>
+
+#include <httplib.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::chrono::seconds connectTimeout{2};
+constexpr int httpOk = 200;
+
+struct Failure {
+    QString error;
+    QJsonObject refusal = {}; // how the editor explains a refused POST
+};
+using Reply = Result<QJsonObject, Failure>;
+
+Reply mapEditorReply(HttpMethod method, int status, const QByteArray &body)
+{
+    const auto parsed = parseJsonObject(body);
+    const QJsonObject reply = parsed.value_or(QJsonObject());
+    if (method == Post && !parsed && !body.isEmpty())
+        return failed(Failure{invalidJsonPayload});
+    if (status != httpOk) {
+        const QString error = reply["error"].toString();
+        return failed(
+            Failure{error.isEmpty() ? QString("Editor returned HTTP %1.").arg(status) : error,
+                    method == Post ? reply : QJsonObject()});
+    }
+    if (!parsed || (method == Post && reply.isEmpty()))
+        return failed(Failure{"Editor returned invalid JSON."});
+    return reply;
+}
+
+Reply exchange(const QString &baseUrl, const EditorRequest &request,
+               const httplib::Headers &headers)
+{
+    const auto client =
+        makeHttpClient(loopbackOrigin(baseUrl).value_or(""),
+                       {.connectTimeout = connectTimeout, .readTimeout = request.readTimeout});
+    if (!client)
+        return failed(Failure{"The editor's address is not a local one."});
+    const std::string path = request.path.toStdString();
+    const httplib::Result response =
+        request.method == Get ? client->Get(path, headers)
+                              : client->Post(path, headers, compactJson(request.body).toStdString(),
+                                             "application/json");
+    if (!response)
+        return failed(Failure{QString("HTTP request failed (%1).").arg(int(response.error()))});
+    return mapEditorReply(request.method, response->status,
+                          QByteArray::fromStdString(response->body));
+}
+
+// Without the token: whoever listens there now may not be the editor.
+bool checkEditorHealth(const EditorDiscoveryRecord &editor)
+{
+    return exchange(editor.baseUrl, {Get, "/healthz"}, {}).has_value();
+}
+
+bool hasShape(const QJsonObject &reply, const ReplyShape &shape)
+{
+    return std::ranges::all_of(shape.members, [&](const ReplyShape::Member &member) {
+        return member.fits(reply[member.key]);
+    });
+}
+
+QJsonObject buildEditorUnavailableStatus(const QString &message)
+{
+    return {
+        {"ok",              false  },
+        {"editorAvailable", false  },
+        {"error",           message},
+        {"message",         message}
+    };
+}
+
+QJsonObject buildEditorErrorStatus(const EditorDiscoveryRecord &editor, const QString &error)
+{
+    return {
+        {"ok",              false                     },
+        {"editorAvailable", true                      },
+        {"error",           error                     },
+        {"discovery",       buildDiscoveryView(editor)}
+    };
+}
+
+} // namespace
+
+EditorCallResult callEditor(const EditorRequest &request, const std::optional<ReplyShape> &shape)
+{
+    const auto editor = findEditor();
+    if (!editor)
+        return {.payload = buildEditorUnavailableStatus(editor.error())};
+    return sendToEditor(*editor, request, shape);
+}
+
+Result<EditorDiscoveryRecord> findEditor()
+{
+    const auto editor = EditorDiscoveryRecord::load();
+    if (!editor)
+        return failed("No running Zentrix Editor detected.");
+    if (!checkEditorHealth(*editor))
+        return failed(
+            "Zentrix Editor discovery file exists, but the advertised editor is not reachable.");
+    return *editor;
+}
+
+EditorCallResult sendToEditor(const EditorDiscoveryRecord &editor, const EditorRequest &request,
+                              const std::optional<ReplyShape> &shape)
+{
+    httplib::Headers headers;
+    headers.emplace("X-Zentrix-Auth", editor.authToken.toStdString());
+    Reply reply = exchange(editor.baseUrl, request, headers);
+    if (reply && shape && !hasShape(*reply, *shape))
+        reply = failed(Failure{QString("Editor returned invalid %1 payload.").arg(shape->name)});
+    if (reply)
+        return {true, shape || reply->value("ok").toBool(), editor, *reply};
+    const auto &[error, refusal] = reply.error();
+    return {true, false, editor,
+            refusal.isEmpty() ? buildEditorErrorStatus(editor, error) : refusal};
+}
+
+QByteArray withQuery(const QByteArray &path, const Query &items)
+{
+    QByteArrayList query;
+    for (const auto &[key, value] : items) {
+        if (!value.isEmpty())
+            query << key + '=' + QUrl::toPercentEncoding(value);
+    }
+    return path + '?' + query.join('&');
+}
+
+QJsonObject buildDiscoveryView(const EditorDiscoveryRecord &editor)
+{
+    return {
+        {"baseUrl",     editor.baseUrl                     },
+        {"pid",         editor.pid                         },
+        {"updatedAtMs", QString::number(editor.updatedAtMs)}
+    };
+}

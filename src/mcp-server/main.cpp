@@ -1,0 +1,15 @@
+#include "mcp-server/dispatcher.h"
+
+#include <QCoreApplication>
+
+#include <csignal>
+
+int main(int argc, char *argv[])
+{
+    const QCoreApplication application(argc, argv);
+    QCoreApplication::setOrganizationName("Vornik");
+    QCoreApplication::setApplicationName("Zentrix MCP Proxy");
+    std::signal(SIGPIPE, SIG_IGN); // the client or the editor may go while it is written to
+    serveClient();
+    return 0;
+}
