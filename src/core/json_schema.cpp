@@ -1,0 +1,70 @@
+#include "core/json_schema.h"
+
+// The validator costs half a minute to compile: no other file includes it.
+#include <jsoncons/json.hpp>
+#include <jsoncons_ext/jsonschema/jsonschema.hpp>
+
+namespace {
+
+namespace jsonschema = jsoncons::jsonschema;
+// Keeps the order of members, and so the order in which the rules are checked.
+using Json = jsoncons::ojson;
+
+// The deepest place in the document says the most.
+const jsonschema::validation_message &mostSpecific(const jsonschema::validation_message &message)
+{
+    const auto depth = [](const jsonschema::validation_message &m) {
+        return m.instance_location().string().size();
+    };
+    const jsonschema::validation_message *best = &message;
+    for (const jsonschema::validation_message &detail : message.details()) {
+        const jsonschema::validation_message &candidate = mostSpecific(detail);
+        if (depth(candidate) >= depth(*best))
+            best = &candidate;
+    }
+    return *best;
+}
+
+SchemaFailure describe(const jsonschema::validation_message &violation)
+{
+    return {SchemaFailure::BrokenRule, QString::fromStdString(violation.message()),
+            QString::fromStdString(violation.keyword()),
+            QString::fromStdString(violation.instance_location().string())};
+}
+
+} // namespace
+
+struct JsonSchema::Compiled {
+    jsonschema::json_schema<Json> schema;
+};
+
+JsonSchema::JsonSchema(const QByteArray &schemaText)
+{
+    try {
+        m_compiled = std::make_unique<Compiled>(
+            Compiled{jsonschema::make_json_schema(Json::parse(schemaText.toStdString()))});
+    } catch (const std::exception &exception) {
+        m_compileError = exception.what();
+    }
+}
+
+JsonSchema::~JsonSchema() = default;
+
+Result<void, SchemaFailure> JsonSchema::check(const QByteArray &json) const
+{
+    if (!m_compiled)
+        return failed(SchemaFailure{SchemaFailure::Compiling, m_compileError});
+    SchemaFailure::Step step = SchemaFailure::Parsing;
+    try {
+        const Json document = Json::parse(json.toStdString());
+        step = SchemaFailure::Validating;
+        Result<void, SchemaFailure> result;
+        m_compiled->schema.validate(document, [&](const jsonschema::validation_message &violation) {
+            result = failed(describe(mostSpecific(violation)));
+            return jsonschema::walk_result::abort;
+        });
+        return result;
+    } catch (const std::exception &exception) {
+        return failed(SchemaFailure{step, exception.what()});
+    }
+}
