@@ -1,0 +1,33 @@
+#include "services/telemetry_event.h"
+
+#include "model/time_texts.h"
+#include "product.h"
+
+#include <QJsonDocument>
+#include <QJsonObject>
+
+namespace {
+
+constexpr int formatVersion = 1;
+
+QString shortText(const QUuid &id)
+{
+    return id.toRfc4122().toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
+}
+
+} // namespace
+
+QByteArray serializeEvent(const TelemetryEvent &event)
+{
+    const QJsonObject json{
+        {"_", isoTimestamp(event.time)                     },
+        {"i", shortText(event.id)                          },
+        {"u", event.name                                   },
+        {"v", formatVersion                                },
+        {"w", product::version                             },
+        {"x", shortText(event.launchId)                    },
+        {"y", shortText(event.installationId)              },
+        {"z", QJsonObject::fromVariantMap(event.properties)},
+    };
+    return QJsonDocument(json).toJson(QJsonDocument::Compact);
+}

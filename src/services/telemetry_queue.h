@@ -1,0 +1,33 @@
+#pragma once
+
+#include "sqlite/database.h"
+
+#include <optional>
+#include <vector>
+
+// The database in which encrypted events wait for their upload, each with the wrapped key of the
+// run that recorded it. Used on one thread at a time.
+class TelemetryQueue
+{
+public:
+    struct Row {
+        qint64 id;
+        QByteArray key, event;
+    };
+    enum class EarlierEvents { Keep, Discard };
+
+    // Makes the file where there is none, and enters the key of this run.
+    bool open(const QString &path, const QByteArray &wrappedKey, EarlierEvents earlier);
+
+    void add(const QByteArray &event);
+    std::optional<std::vector<Row>> oldest(int count); // run by run
+    bool remove(const std::vector<qint64> &ids);       // all or none
+    // Keeps other runs from taking the key of this one for a leftover.
+    void touchKey();
+    // Removes keys that are of no more use, and events that have lost theirs.
+    void cleanup();
+
+private:
+    sqlite::Database m_database;
+    qint64 m_keyId = 0;
+};

@@ -1,0 +1,68 @@
+#include "services/telemetry_upload.h"
+
+#include "core/http.h"
+#include "product.h"
+#include "services/telemetry_queue.h"
+
+#include <QtEndian>
+
+#include <httplib.h>
+
+namespace {
+
+constexpr int maxEvents = 50, maxBodySize = 65535;
+constexpr quint32 keyFlag = 0x80000000;
+
+// A length (32 bits, big-endian), then the bytes. Each event belongs to the last key before it.
+QByteArray record(const QByteArray &bytes, quint32 flag = 0)
+{
+    QByteArray length(sizeof(quint32), '\0');
+    qToBigEndian<quint32>(bytes.size() | flag, length.data());
+    return length + bytes;
+}
+
+struct Batch {
+    QByteArray body;
+    std::vector<qint64> ids;
+};
+
+// A row that does not fit waits for a later batch.
+Batch makeBatch(const std::vector<TelemetryQueue::Row> &rows)
+{
+    Batch batch;
+    QByteArray latestKey;
+    for (const auto &[id, key, event] : rows) {
+        const QByteArray records =
+            key == latestKey ? record(event) : record(key, keyFlag) + record(event);
+        if (key.isEmpty() || event.isEmpty() || batch.body.size() + records.size() > maxBodySize)
+            continue;
+        batch.body += records;
+        batch.ids.push_back(id);
+        latestKey = key;
+    }
+    return batch;
+}
+
+bool post(const QByteArray &body, const QByteArray &collector)
+{
+    const QByteArray userAgent =
+        QByteArray("ZentrixEditor / ") + product::version + " ['Vornik'] Linux x64";
+    const std::unique_ptr<httplib::Client> client = makeHttpClient(collector, {userAgent});
+    if (!client)
+        return false;
+    const httplib::Result result =
+        client->Post("/zentrix/telemetry/v1/", body.toStdString(), "application/octet-stream");
+    return result && result->status == 200;
+}
+
+} // namespace
+
+bool submitEvents(TelemetryQueue &queue, const QByteArray &collector)
+{
+    // No transaction stays open meanwhile: another editor may be storing its events.
+    const auto rows = queue.oldest(maxEvents);
+    if (!rows)
+        return false;
+    const Batch batch = makeBatch(*rows);
+    return batch.ids.empty() || (post(batch.body, collector) && queue.remove(batch.ids));
+}
