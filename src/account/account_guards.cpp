@@ -64,10 +64,7 @@ bool isSignedInAs(const AccountContext &context, const QString &generation)
 
 QJsonObject identityClaims(const AccountContext &context)
 {
-    QJsonObject claims;
-    for (const char *const name : {"sub", "sid", "installation_id", "jkt"})
-        claims.insert(name, context.state[name]);
-    return claims;
+    return pick(context.state, {"sub", "sid", "installation_id", "jkt"});
 }
 
 QString accountName(const QString &userName)

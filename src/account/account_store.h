@@ -9,6 +9,8 @@
 
 namespace zxaccount {
 
+struct SealedAuguryState;
+
 // The account in its database, sealed with a key from the keyring. A store lives for one operation,
 // on one thread; each call opens it if need be. Failures are sentences for the user.
 class AccountStore
@@ -37,6 +39,14 @@ public:
     Result<> invalidateContext(std::optional<qint64> expectedGeneration = {});
 
 private:
+    enum class AfterLoss { Fail, Reset };
+
+    Result<AccountContext> read(SecretStore &secrets, AfterLoss afterLoss);
+    Result<AccountContext> reset(const AccountContext &lost, SecretStore &secrets);
+    Result<> writeWithCredential(const AccountContext &context, SecretStore &secrets);
+    Result<> write(const AccountContext &context, SecretStore &secrets,
+                   const SealedAuguryState *augury);
+
     const Config m_config;
     sqlite::Database m_database;
 };

@@ -50,6 +50,7 @@ struct SealedAuguryState {
     QByteArray bytes;
 };
 
+bool isAuguryBinding(const QString &installation, const QString &keyThumbprint); // well formed
 QByteArray auguryVaultId(const AuguryState &augury); // what the seal is bound to
 Result<SealedAuguryState> sealAuguryState(SecretStore &secrets, const AuguryState &augury);
 // The context with the account's `auguryCredential` in it. `newKey` gets the key of a first

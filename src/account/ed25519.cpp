@@ -38,10 +38,7 @@ QJsonObject publicJwk(const QByteArray &privateKey)
 
 QString jwkThumbprint(const QJsonObject &jwk)
 {
-    QJsonObject required;
-    for (const char *const name : {"crv", "kty", "x"})
-        required.insert(name, jwk[name]);
-    return base64UrlEncode(sha256(compactJson(required)));
+    return base64UrlEncode(sha256(compactJson(pick(jwk, {"crv", "kty", "x"}))));
 }
 
 QByteArray ed25519Sign(const QByteArray &message, const QByteArray &privateKey)

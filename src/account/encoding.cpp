@@ -15,6 +15,12 @@ qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
 
 qint64 nowSeconds() { return nowMs() / 1000; }
 
+std::optional<qint64> secondsUntil(const QJsonValue &isoDateTime)
+{
+    const QDateTime time = QDateTime::fromString(isoDateTime.toString(), Qt::ISODate);
+    return time.isValid() ? std::optional(time.toSecsSinceEpoch() - nowSeconds()) : std::nullopt;
+}
+
 QByteArray randomBytes(int count)
 {
     QByteArray bytes(count, 0);
@@ -43,6 +49,14 @@ QByteArray sha256(const QByteArray &bytes)
 QByteArray compactJson(const QJsonObject &object)
 {
     return QJsonDocument(object).toJson(QJsonDocument::Compact);
+}
+
+QJsonObject pick(const QJsonObject &object, std::initializer_list<const char *> names)
+{
+    QJsonObject picked;
+    for (const char *const name : names)
+        picked.insert(name, object[name]);
+    return picked;
 }
 
 bool matchesIdentifier(const QString &text, const QString &prefix)

@@ -2,6 +2,8 @@
 
 #include <QJsonObject>
 
+#include <optional>
+
 // The clock, random values, and the forms in which the account hashes and sends bytes. An empty
 // result is a failure.
 namespace zxaccount {
@@ -9,6 +11,7 @@ namespace zxaccount {
 // Wall-clock time since 1970. The account stores whole seconds.
 qint64 nowMs();
 qint64 nowSeconds();
+std::optional<qint64> secondsUntil(const QJsonValue &isoDateTime);
 
 QByteArray randomBytes(int count);
 QString randomToken(); // 32 random bytes as 43 characters
@@ -21,6 +24,8 @@ QByteArray sha256(const QByteArray &bytes);
 
 // No white space, members in the order of their names: equal objects give equal bytes.
 QByteArray compactJson(const QJsonObject &object);
+// Those of the named members that the object has.
+QJsonObject pick(const QJsonObject &object, std::initializer_list<const char *> names);
 
 // Whether the text is `prefix` and the 43 characters of a random token.
 bool matchesIdentifier(const QString &text, const QString &prefix);
