@@ -5,6 +5,8 @@
 
 #include <httplib.h>
 
+#include <csignal>
+
 namespace {
 
 QByteArray findCaBundle()
@@ -32,6 +34,7 @@ std::unique_ptr<httplib::Client> makeHttpClient(const QByteArray &origin,
 {
     if (!origin.startsWith("http://") && !origin.startsWith("https://"))
         return nullptr;
+    std::signal(SIGPIPE, SIG_IGN); // TLS writes to a broken connection would end the program
     std::unique_ptr<httplib::Client> client;
     try {
         client = std::make_unique<httplib::Client>(origin.toStdString());
