@@ -19,11 +19,12 @@ public:
     void waitForIdle();
     // Waits for all tasks, or drops those that have not started and waits for the running one.
     void clear(bool wait);
+    // Drops the tasks that have not started, and waits for nothing.
+    void dropWaiting();
 
 private:
     void onTaskFinished(IAsyncTask *task);
     void startNext();
-    void dropWaiting();
 
     std::deque<IAsyncTask *> m_waiting;
     IAsyncTask *m_running = nullptr;

@@ -22,7 +22,8 @@ struct CommentDrag {
 namespace drag {
 
 inline constexpr char pipesFormat[] = "application/x-midipipes",
-                      commentFormat[] = "application/x-comment";
+                      commentFormat[] = "application/x-comment",
+                      sharedPresetFormat[] = "application/x-zentrix-online-preset";
 
 void write(QMimeData &data, const PipeDrag &pipes);
 void write(QMimeData &data, const CommentDrag &comment);

@@ -1,0 +1,88 @@
+#include "sharing/connection.h"
+
+#include "core/http.h"
+#include "sharing/formats.h"
+
+#include <QDeadlineTimer>
+
+#include <httplib.h>
+
+namespace presetgarden {
+
+namespace {
+
+constexpr std::size_t largestBody = 16 << 20; // bytes, unpacked
+constexpr std::chrono::seconds longestRequest(60);
+
+// Breaks a connection when a stop is asked for, whether it is being made or in use. The library's
+// own way waits until the connection stands.
+class Breaker
+{
+public:
+    // The library may close its descriptor at any time: the breaker has a duplicate.
+    Breaker(int socket, const std::stop_token &stop) : m_socket(fcntl(socket, F_DUPFD_CLOEXEC, 0))
+    {
+        m_onStop.emplace(stop, [this] { shutdown(m_socket, SHUT_RDWR); });
+    }
+    ~Breaker()
+    {
+        m_onStop.reset();
+        close(m_socket);
+    }
+
+private:
+    const int m_socket;
+    std::optional<std::stop_callback<std::function<void()>>> m_onStop;
+};
+
+std::optional<quint64> readHeaderNumber(const httplib::Response &response, const char *name)
+{
+    if (!response.has_header(name))
+        return {};
+    return parseUnsignedPrefix(response.get_header_value(name).c_str());
+}
+
+std::optional<Response> receive(httplib::Client &client, const QByteArray &target)
+{
+    QByteArray body;
+    const QDeadlineTimer deadline(longestRequest);
+    const auto append = [&](const char *data, std::size_t size) {
+        body.append(data, int(size));
+        return std::size_t(body.size()) <= largestBody && !deadline.hasExpired();
+    };
+    const httplib::Headers headers{
+        {"Accept-Encoding", "gzip, deflate"}
+    };
+    const httplib::Result answer = client.Get(target.toStdString(), headers, append);
+    if (!answer)
+        return {};
+    return Response{answer->status, readHeaderNumber(*answer, "X-WP-Total"),
+                    readHeaderNumber(*answer, "X-WP-TotalPages"), body};
+}
+
+} // namespace
+
+std::optional<Response> Connection::get(const QByteArray &target, const std::stop_token &stop) const
+{
+    std::optional<Breaker> breaker;
+    const auto client = makeHttpClient(
+        origin, {.userAgent = userAgent, .caBundle = caBundle, .followsRedirects = true});
+    if (!client || stop.stop_requested())
+        return {};
+    client->set_socket_options([&](int socket) { breaker.emplace(socket, stop); });
+    try {
+        return receive(*client, target);
+    } catch (const std::exception &) { // the library throws at a redirect to an impossible port
+        return {};
+    }
+}
+
+Answer<Response> Connection::getList(const QByteArray &target, const std::stop_token &stop) const
+{
+    const std::optional<Response> response = get(target, stop);
+    if (!response || response->status != 200 || !response->total || !response->totalPages)
+        return failed(RESULT_REQUEST_FAILED);
+    return *response;
+}
+
+} // namespace presetgarden

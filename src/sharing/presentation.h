@@ -1,0 +1,19 @@
+#pragma once
+
+#include "sharing/records.h"
+
+#include <QImage>
+
+// Makes what the service sends fit to be shown. Any thread may call these functions.
+
+QString htmlToPlainText(const QString &html);
+// Turns the title and the excerpt from HTML into plain text.
+void makePlain(presetgarden::Patch &patch);
+
+// Null for what is no picture, or too large a one.
+QImage decodeArtwork(QByteArray bytes);
+// The square in the middle, 80 logical pixels wide at a pixel ratio of 2. Null for a null image.
+QImage makeThumbnail(const QImage &image);
+
+// "3 days ago"
+QString modifiedText(const presetgarden::Patch &patch);

@@ -1,0 +1,108 @@
+// What the mouse does on cards. The viewport's events are filtered, because the view would pass on
+// only those over a row: a quick drag leaves the pressed card, or the list, with its first move.
+
+#include "sharing/preset_card_delegate.h"
+
+#include "base/zoom.h"
+#include "sharing/preset_list_model.h"
+
+#include <QApplication>
+#include <QDrag>
+#include <QListView>
+#include <QMouseEvent>
+
+namespace {
+
+using Model = PresetgardenModel;
+
+} // namespace
+
+bool PresetgardenItemDelegate::eventFilter(QObject *, QEvent *event)
+{
+    switch (event->type()) {
+    case QEvent::MouseButtonPress:
+        return m_view.isEnabled() && onPress(*static_cast<QMouseEvent *>(event));
+    case QEvent::MouseMove:
+        return m_view.isEnabled() && onMove(*static_cast<QMouseEvent *>(event));
+    case QEvent::Wheel: // once the list has moved under the mouse
+        QMetaObject::invokeMethod(
+            this, [this] { hover(m_mouse); }, Qt::QueuedConnection);
+        return false;
+    case QEvent::Leave:
+    case QEvent::Hide:
+        hover({});
+        return false;
+    default:
+        return false;
+    }
+}
+
+const TagChip *PresetgardenItemDelegate::chipAt(const QPoint &position) const
+{
+    const QModelIndex index = m_view.indexAt(position);
+    if (!index.isValid() || Model::rowType(index) != Model::TYPE_ITEM)
+        return nullptr;
+    const QPoint onCard = position - m_view.visualRect(index).topLeft();
+    return layoutItem(index, m_view.viewport()->width()).chipAt(onCard);
+}
+
+bool PresetgardenItemDelegate::onPress(const QMouseEvent &event)
+{
+    const QModelIndex index = m_view.indexAt(event.pos());
+    m_pressed = QModelIndex();
+    if (Model::rowType(index) == Model::TYPE_QUERYING_ERROR) {
+        m_model.fetchMore();
+        return true;
+    }
+    if (const TagChip *const chip = chipAt(event.pos())) {
+        emit tagClicked(chip->tag, chip->type);
+        return true;
+    }
+    m_pressed = index;
+    m_pressPosition = event.pos();
+    return false;
+}
+
+bool PresetgardenItemDelegate::onMove(const QMouseEvent &event)
+{
+    hover(event.pos());
+    if (!(event.buttons() & Qt::LeftButton) || !m_pressed.isValid())
+        return false;
+    if ((event.pos() - m_pressPosition).manhattanLength() > QApplication::startDragDistance())
+        startDrag(std::exchange(m_pressed, QModelIndex()));
+    return true;
+}
+
+void PresetgardenItemDelegate::hover(const std::optional<QPoint> &position)
+{
+    m_mouse = position;
+    const QModelIndex row = position ? m_view.indexAt(*position) : QModelIndex();
+    const TagChip *const chip = position ? chipAt(*position) : nullptr;
+    const std::pair hovered(row, chip ? chip->rect : QRectF());
+    if (std::exchange(m_hovered, hovered) == hovered)
+        return;
+    m_view.setCursor(chip ? Qt::PointingHandCursor : Qt::ArrowCursor);
+    m_view.viewport()->update();
+}
+
+void PresetgardenItemDelegate::startDrag(const QPersistentModelIndex &index)
+{
+    QMimeData *const data = m_model.createMimeData(index);
+    if (!data)
+        return;
+    const QRectF image = layoutItem(index, m_view.viewport()->width()).imageRect;
+    const QPoint grabbed = m_pressPosition - m_view.visualRect(index).topLeft();
+    const int offset = int(10 * zoomedDpi(&m_view));
+    QPixmap picture = index.data(Model::ROLE_THUMBNAIL).value<QPixmap>();
+    picture.setDevicePixelRatio(picture.width() / image.width());
+
+    auto *const drag = new QDrag(this);
+    drag->setMimeData(data);
+    drag->setPixmap(picture);
+    drag->setHotSpot(image.contains(grabbed) ? grabbed - image.topLeft().toPoint()
+                                             : QPoint(offset, offset));
+    hover({});
+    m_view.setEnabled(false);
+    drag->exec(Qt::CopyAction);
+    m_view.setEnabled(true);
+}

@@ -1,0 +1,158 @@
+#include "sharing/presentation.h"
+#include "sharing/search_terms.h"
+
+#include <QBuffer>
+#include <QTest>
+
+using namespace presetgarden;
+
+class SharingFormatsTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void readsTimes_data()
+    {
+        QTest::addColumn<QString>("utc");
+        QTest::newRow("2021-06-01T12:00:00+02:00") << "2021-06-01T10:00:00Z";
+        QTest::newRow("2021-06-01T12:00:00-01:30") << "2021-06-01T13:30:00Z";
+        QTest::newRow("2021-06-01T12:00:00.000Z") << "2021-06-01T12:00:00Z";
+        QTest::newRow("2021-02-30T12:00:00+xx:00") << "2021-03-02T12:00:00Z";
+        QTest::newRow("2021-06-01T12:00:00Z") << "refused";
+        QTest::newRow("2021-13-01T12:00:00+00:00") << "refused";
+        QTest::newRow("1970-01-01T00:00:00+00:00") << "9999-12-31T23:59:59Z";
+        QTest::newRow("0999-06-01T12:00:00+00:00") << "";
+    }
+
+    void readsTimes()
+    {
+        const std::optional<Timestamp> time = parseTimestamp(QTest::currentDataTag());
+        QTEST(QString(time ? formatTimestamp(*time) : "refused"), "utc");
+    }
+
+    void readsVersions()
+    {
+        QCOMPARE(formatVersion(parseVersion("2.1.7-beta").value()), "2.1.7-beta");
+        QCOMPARE(formatVersion(parseVersion("1.2.3x").value()), "1.2.3");
+        for (const char *const text : {"1..3", "1.2", "70000.0.0", "v1.2.3"})
+            QVERIFY2(!parseVersion(text), text);
+    }
+
+    void setsKeysFromText_data()
+    {
+        QTest::addColumn<int>("id");
+        QTest::addColumn<QString>("text");
+        QTest::addColumn<QString>("query"); // empty: refused
+        QTest::newRow("page size") << 0 << "12"
+                                   << "per_page=12";
+        QTest::newRow("no number") << 0 << "12a"
+                                   << "";
+        QTest::newRow("search") << 1 << "%41+%zz/é\t(~)%4"
+                                << "per_page=10&search=A%2b%25zz%2f%c3%a9%09(%7e)%254";
+        QTest::newRow("empty search") << 1 << ""
+                                      << "per_page=10&search=";
+        QTest::newRow("no limit") << 2 << "1970-01-01T00:00:00+00:00"
+                                  << "per_page=10";
+        QTest::newRow("ids") << 4 << "1%2c2,x,,-3"
+                             << "per_page=10&include=1%2c2%2c-3";
+        QTest::newRow("order") << 8 << "like_count"
+                               << "per_page=10&orderby=like_count";
+        QTest::newRow("unknown order") << 7 << "ASC"
+                                       << "";
+        QTest::newRow("slugs") << 9 << "a b,,c"
+                               << "per_page=10&slug=a%20b%2c%2cc";
+        QTest::newRow("last key") << 19 << "4"
+                                  << "per_page=10&tags_exclude=4";
+        QTest::newRow("no key") << 20 << "4"
+                                << "";
+    }
+
+    void setsKeysFromText()
+    {
+        QFETCH(int, id);
+        QFETCH(QString, text);
+        QFETCH(QString, query);
+        QueryParams params;
+        QCOMPARE(params.setFromText(id, text.toUtf8()), !query.isEmpty());
+        if (query.isEmpty())
+            QVERIFY(params == QueryParams());
+        else
+            QCOMPARE(QString(patchListPath(params)), "/api/alpha/patches/?" + query);
+    }
+
+    void namesKeys()
+    {
+        QueryParams params;
+        params.statesExclude = IdList{4, 5};
+        QCOMPARE(params.valueText(QueryParams::keyId("states_exclude")), "4%2c5");
+        QCOMPARE(params.valueText(QueryParams::keyId("per_page")), "");
+        QCOMPARE(QueryParams::keyName(18), "tags");
+        QCOMPARE(QueryParams::keyId("tags"), -1);
+    }
+
+    void readsSearches_data()
+    {
+        QTest::addColumn<QString>("query");
+        QTest::newRow("  drum  loop ") << "&search=drum%20loop";
+        QTest::newRow("category:ambient pad") << "&search=pad&categories=7";
+        QTest::newRow("tag:ambient author:mara tag:ambient") << "&author=7&tags=21%2c21";
+        QTest::newRow("category:mara pad") << "&search=mara%20pad";
+        QTest::newRow("Tag:ambient") << "&search=Tag%3aambient";
+        QTest::newRow("before:2021-06-01T12:00:00+02:00") << "&before=2021-06-01T10:00:00Z";
+        QTest::newRow("after:2021-06-01T12:00:00+00:00") << "&after=2021-06-01T12:00:00Z";
+        QTest::newRow("before:2021-06-01T12:00:00+02:00 before:x") << "";
+    }
+
+    void readsSearches()
+    {
+        QFETCH(QString, query);
+        Patch patch; // a slug and an id that two kinds have
+        patch.categories += {7, "ambient", "Ambient"};
+        patch.tags += {21, "ambient", "ambient"};
+        patch.author = {
+            {7, "mara", "Mara"}
+        };
+        SearchTerms terms;
+        terms.learn(patch);
+        QCOMPARE(QString(patchListPath(terms.parse(QTest::currentDataTag()))),
+                 "/api/alpha/patches/?per_page=10" + query);
+        QCOMPARE(terms.termFor(TT_CATEGORY, 7), "category:ambient");
+        QCOMPARE(terms.termFor(TT_TAG, 7), "");
+    }
+
+    void makesHostileHtmlPlain()
+    {
+        QCOMPARE(htmlToPlainText("<p>a &amp; <img src='x'><b>b</b></p><p>c</p>"), "a & b\nc");
+        QCOMPARE(htmlToPlainText("a<link type='text/css' href='file:///dev/zero'>"), "a");
+        for (const QString tag : {"<div>", "<b>", "<table><tr><td>", "<ul><li>"})
+            QCOMPARE(htmlToPlainText("a" + tag.repeated(100'000)).left(1), "a");
+    }
+
+    void cutsThumbnailFromMiddle()
+    {
+        QImage image(30'000, 2, QImage::Format_RGB32);
+        image.fill(Qt::red);
+        for (const QPoint point : {
+                 QPoint(14'999, 0), {14'999, 1},
+                   {15'000, 0},
+                   {15'000, 1}
+        })
+            image.setPixelColor(point, Qt::blue);
+        const QImage thumbnail = makeThumbnail(image);
+        QCOMPARE(thumbnail.size() / thumbnail.devicePixelRatio(), QSize(80, 80));
+        QCOMPARE(thumbnail.pixelColor(0, 0), QColor(Qt::blue));
+        QCOMPARE(thumbnail.pixelColor(159, 159), QColor(Qt::blue));
+    }
+
+    void refusesHugeArtwork()
+    {
+        QImage huge(8000, 8000, QImage::Format_Mono);
+        huge.fill(0);
+        QBuffer file;
+        QVERIFY(huge.save(&file, "PNG"));
+        QVERIFY(decodeArtwork(file.data()).isNull());
+    }
+};
+
+QTEST_MAIN(SharingFormatsTest)
+#include "sharing_formats_test.moc"
