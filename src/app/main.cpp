@@ -1,3 +1,4 @@
+#include "account-ui/browser_launcher.h"
 #include "app/look.h"
 #include "app/main_window.h"
 #include "app/ui_scenes.h"
@@ -107,6 +108,7 @@ int main(int argc, char *argv[])
     if (!options.database.isEmpty() &&
         !ParameterCatalog::loadFromPath(options.database, options.problem))
         return refuse(options.problem);
+    zxbrowser::installUrlHandler();
     installLook(application);
 
     MainWindow window;
