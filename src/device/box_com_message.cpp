@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr quint8 replyBit = 0x80;
 constexpr int headerLength = 2;
 
 struct Layout {
@@ -109,6 +108,11 @@ QByteArray encodeMessage(const BoxComMessage &message, bool isReply, quint8 sequ
     return bytes + message.data;
 }
 
+QByteArray encodeError(quint8 code, quint8 sequence)
+{
+    return encodeMessage(BoxComMessage::make(Opcode::Error, code, quint8(0)), true, sequence);
+}
+
 std::optional<BoxComMessage> decodeMessage(const QByteArray &bytes)
 {
     if (bytes.size() < headerLength)
@@ -116,6 +120,9 @@ std::optional<BoxComMessage> decodeMessage(const QByteArray &bytes)
     const quint8 opcode = bytes[0] & ~replyBit;
     if (opcode >= std::size(opcodes))
         return {};
+    // An error reply needs only its code; the zero behind the code may be missing.
+    if (static_cast<quint8>(bytes[0]) == replyBit && bytes.size() > headerLength)
+        return BoxComMessage{Opcode::Error, bytes.mid(headerLength, 1), {}};
     const OpcodeRow &row = opcodes[opcode];
     const Layout layout = bytes[0] & replyBit ? row.reply : row.request;
     if (layout.length == 0 || bytes.size() < layout.length)

@@ -62,9 +62,16 @@ struct BoxComMessage {
     friend bool operator==(const BoxComMessage &, const BoxComMessage &) = default;
 };
 
-// As it is sent: opcode (bit 7 marks a reply), sequence number, fields, count of the data, data.
+constexpr quint8 replyBit = 0x80;   // in the first byte of a message
+constexpr quint8 wrongSequence = 1; // an error code; all others are the opcode that was refused
+
+// Sequence numbers run from 1 to 255.
+constexpr quint8 sequenceAfter(quint8 sequence) { return sequence == 255 ? 1 : sequence + 1; }
+
+// As it is sent: opcode (with the reply bit), sequence number, fields, count of the data, data.
 // Empty when it is longer than the device takes.
 QByteArray encodeMessage(const BoxComMessage &message, bool isReply, quint8 sequence);
+QByteArray encodeError(quint8 code, quint8 sequence);
 // Nothing when the length does not fit the opcode.
 std::optional<BoxComMessage> decodeMessage(const QByteArray &bytes);
 
@@ -102,14 +109,14 @@ Message writeMapping(quint16 id, const ParamMapping &record);
 Message clearPipes();
 Message clearMappings();
 
-// Its memory
+// The stored presets, settings and tunings
 Message storePreset(quint32 slot);
 Message loadPreset(quint32 slot);
 Message storeSettings();
 Message readTuning(qint8 slot, qint8 piece);
 Message writeTuning(qint8 piece, quint64 first, quint64 second);
 
-// Its firmware
+// The firmware
 Message restart(quint8 mode);
 Message firmwareErase();
 Message firmwareBegin(quint32 length);

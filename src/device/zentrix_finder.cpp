@@ -9,23 +9,36 @@ namespace {
 
 using Zentrix = ZentrixFinder::Zentrix;
 
-constexpr int firstWait = 8, usualWait = 2000;
+constexpr int firstWait = 8, usualWait = 2000; // milliseconds
 
 // A short talk with whatever is at a port.
 class Conversation
 {
 public:
+    enum class Greeting { Answered, Unanswered, NotSent };
+
     Conversation(const CommHandle &input, const CommHandle &output) : m_transport(input, output)
     {
         while (!m_transport.receive(0).isEmpty()) {
-            // Late answers to somebody else
+            // Late answers to an earlier scan
         }
     }
 
-    std::optional<BoxCom::Reply> ask(const BoxComMessage &request, int milliseconds = usualWait)
+    Greeting greet()
     {
-        const auto reply = m_protocol.await(m_protocol.send(request), milliseconds);
-        if (!reply || reply->opcode != opcodeOfReply(request.opcode))
+        const quint8 sequence = m_protocol.send(request::sequenceSync());
+        if (sequence == 0)
+            return Greeting::NotSent;
+        const auto reply = m_protocol.await(sequence, firstWait);
+        return reply && !reply->isError() ? Greeting::Answered : Greeting::Unanswered;
+    }
+
+    // For requests that name a BoxComValue. A reply about another value does not count.
+    std::optional<BoxCom::Reply> ask(const BoxComMessage &request)
+    {
+        const auto reply = m_protocol.await(m_protocol.send(request), usualWait);
+        if (!reply || reply->opcode != opcodeOfReply(request.opcode) ||
+            reply->read<BoxComValue>() != request.read<BoxComValue>())
             return {};
         m_state.keepReply(*reply);
         return reply;
@@ -38,11 +51,9 @@ private:
     DeviceState m_state;
 };
 
-std::optional<Zentrix> identify(const CommHandle &input, const CommHandle &output)
+std::optional<Zentrix> identify(Conversation &device, const CommHandle &input,
+                                const CommHandle &output)
 {
-    Conversation device(input, output);
-    if (!device.ask(request::sequenceSync(), firstWait))
-        return {};
     for (const DeviceValue &value : deviceValues()) {
         if (value.readAtConnect == DeviceValue::Always && !device.ask(request::readValue(value.id)))
             return {};
@@ -51,7 +62,7 @@ std::optional<Zentrix> identify(const CommHandle &input, const CommHandle &outpu
     if (!serial)
         return {};
 
-    device.ask(request::readBytes(BoxComValue::DeviceName)); // not every firmware has one
+    device.ask(request::readBytes(BoxComValue::DeviceName)); // not every firmware has a name
     const DeviceState &state = device.state();
     QString label = state.deviceName;
     if (label.isEmpty())
@@ -151,9 +162,18 @@ std::vector<Zentrix> ZentrixFinder::scan(const std::vector<CommHandle> &ports) c
 
 std::optional<Zentrix> ZentrixFinder::probe(const CommHandle &input, const CommHandle &output) const
 {
-    const bool isOpen = m_api.open(input.port) && m_api.open(output.port);
-    const std::optional<Zentrix> device = isOpen ? identify(input, output) : std::nullopt;
-    if (!device || input != output) {
+    using Greeting = Conversation::Greeting;
+    Greeting greeting = Greeting::NotSent;
+    std::optional<Zentrix> device;
+    if (m_api.open(input.port) && m_api.open(output.port)) {
+        Conversation conversation(input, output);
+        greeting = conversation.greet();
+        if (greeting == Greeting::Answered)
+            device = identify(conversation, input, output);
+    }
+    // A device may need a moment after its port has opened: the next scan finds the port open.
+    const bool staysOpen = input == output && (device || greeting == Greeting::Unanswered);
+    if (!staysOpen) {
         m_api.close(input.port);
         m_api.close(output.port);
     }

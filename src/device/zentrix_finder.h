@@ -31,7 +31,7 @@ public:
         ~IListener() = default;
     };
 
-    // While the finder exists, nobody else hears of new and vanished ports.
+    // Takes the place of the API's listener for as long as the finder exists.
     explicit ZentrixFinder(ICommAPI &api);
     ~ZentrixFinder();
     Q_DISABLE_COPY_MOVE(ZentrixFinder)
@@ -43,8 +43,9 @@ public:
     std::optional<Zentrix> findBySerial(const serial_number_t &serial) const;
     std::optional<Zentrix> findByLabel(const QString &label) const;
 
-    // Tells the listener after each scan, also of no change. Ports of listed devices stay open. The
-    // skipped ones, those of the open link, are left alone.
+    // Tells the listener after each scan, also of no change. A two-way port stays open when its
+    // device is listed or has kept silent. The skipped ports belong to the open link and are left
+    // alone.
     void refresh(bool looksForPorts, const CommHandle &skippedInput = {},
                  const CommHandle &skippedOutput = {});
 

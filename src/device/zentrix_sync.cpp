@@ -22,7 +22,7 @@ ZentrixSync::ZentrixSync()
 
 ZentrixSync::~ZentrixSync()
 {
-    blockSignals(true); // its owner is half gone
+    blockSignals(true); // the receivers may be half destroyed
     disconnectPorts();
 }
 
@@ -62,6 +62,7 @@ std::optional<BoxCom::Reply> ZentrixSync::transact(const BoxComMessage &request,
             m_device.keepReply(*reply);
             return reply;
         }
+        ++m_failedAttempts;
         errorCode = reply && reply->isError() ? reply->errorCode() : noAnswer;
         if (!isLinkOpen())
             break;
@@ -69,7 +70,7 @@ std::optional<BoxCom::Reply> ZentrixSync::transact(const BoxComMessage &request,
         output.api->resync(output.port);
         waitForReply(m_protocol.send(request::sequenceSync()), milliseconds, handlesEvents);
     }
-    // It may have been closed from within, while events were handled.
+    // The link may have been closed already, by an event that was handled during the wait.
     if (isLinkOpen()) {
         disconnectPorts();
         syncError(errorCode);
@@ -146,7 +147,7 @@ void ZentrixSync::syncError(int code)
 
 void ZentrixSync::ping()
 {
-    if (isBusy() || transact(request::sequenceSync(), 100)) {
+    if (isBusy() || transact(request::sequenceSync())) {
         m_pingTimer.start(pingInterval);
         return;
     }

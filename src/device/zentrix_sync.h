@@ -7,6 +7,7 @@
 #include "device/zentrix_synchronizer.h"
 #include "model/device_status.h"
 
+#include <QDeadlineTimer>
 #include <QTimer>
 
 #include <set>
@@ -61,10 +62,10 @@ public:
     bool setCustomButtonMessage(const QByteArray &message);
     bool triggerButton();
     bool loadDevice(int slot);
-    bool saveDevice(int slot, bool isEmpty);
+    bool saveDevice(int slot, bool isEmpty); // false also when the device has left the open preset
     bool saveSettings();
     quint32 fetchPipeParam(pipe_id_t pipe, ParamIndex param) override;
-    enum NoLiveValue : quint32 { // in place of one
+    enum NoLiveValue : quint32 { // what fetchPipeParam gives in place of a value
         NoAnswer = 0xFFFFFFFF,
         OtherAnswer = 0xCCCCCCCC,
         NoSuchParam = 0x0C0FFEFE
@@ -78,7 +79,7 @@ public:
     QString presetName(int preset) override; // null: it could not be read
     bool downloadPresetPortNames(PortNames &names, int preset) override;
     bool saveDevicePortNames(const PortNames &names) override;
-    // All of them go to the device together; the preset is the one stored last.
+    // The device takes these names only together. `presetName` is for the slot stored last.
     bool saveExtendedInfo(const QString &presetName, const QString &deviceName, quint32 usbId,
                           const PortNames &devicePortNames);
     bool setAnnotations(const Annotations &comments) override;
@@ -106,11 +107,14 @@ public:
                    const ZentrixDump &dump);
 
     // Polling and MIDI learn: zentrix_sync_monitor.cpp
+    // The poll holds what the device reports against the pipes of the open preset. They are
+    // borrowed for as long as the link is in step.
+    void setOpenPipes(const MidiPipes *pipes) { m_openPipes = pipes; }
     void pauseMonitor();
     void resumeMonitor(int milliseconds = monitorInterval);
     quint32 blockMidiControl() override;
     void unblockMidiControl() override;
-    std::optional<midi_event_t> sniffMidiEvent(); // the next one that the device receives
+    std::optional<midi_event_t> sniffMidiEvent(); // waits until the device receives an event
 
     // Probes: zentrix_sync_probes.cpp
     ProbeSlot probeSlot(int slot) const;
@@ -149,7 +153,8 @@ private:
     class PresetWriter;
     class ScopedAnimateLeds;
 
-    static constexpr int usualWait = 1000, longWait = 4000; // the latter to store, or to start anew
+    // In milliseconds. The long wait is for requests that write the device's flash memory.
+    static constexpr int usualWait = 1000, longWait = 4000;
     static constexpr int pingInterval = 1000, monitorInterval = 150;
 
     // The reply to the request, after up to three attempts. Nothing: the link has ended, or another
@@ -158,10 +163,10 @@ private:
                                           int milliseconds = usualWait, bool handlesEvents = false);
     std::optional<BoxCom::Reply> waitForReply(quint8 sequence, int milliseconds,
                                               bool handlesEvents);
-    // Both keep the value in the device's state.
+    // Reading and writing both keep the value in device().
     std::optional<quint32> readValue(BoxComValue id, int milliseconds = usualWait);
     bool writeValue(BoxComValue id, quint32 value, int milliseconds = usualWait);
-    bool writeSetting(BoxComValue id, quint32 value, quint32 known); // unless both are the same
+    bool writeSetting(BoxComValue id, quint32 value, quint32 known); // if it differs from `known`
     bool transactAll(const std::vector<BoxComMessage> &requests, int milliseconds);
 
     bool isLinkOpen() const { return m_transport.isBound(); }
@@ -171,7 +176,10 @@ private:
     void ping();
     quint32 monitor(); // PollResult
     std::optional<quint32> findChanges();
+    std::optional<QByteArray> readChangedPipes();
     bool fetchProbes(int reads);
+    bool noticesPresetSwitch(); // asks for the active slot and reports another one
+    bool hasLeftOpenPreset();   // to be asked before an edit is sent
     void reportOtherPreset();
 
     ConnectResult::Code shakeHands(ConnectResult &result);
@@ -180,6 +188,7 @@ private:
     ConnectResult::Code greetApplication();
     bool clearLeftovers();
     bool readMicrotunings();
+    bool releaseHolds();
     bool greetBootloader();
 
     std::optional<QByteArray> readPresetBytes(int preset, int maximum, BoxComValue block,
@@ -188,11 +197,12 @@ private:
     bool holdsPreset(int slot);                   // false also when the device does not answer
     int readPreset(HeapPipes &pipes, int preset); // gives the error of download
     void readPresetTexts();
-    void resyncPipes(const QByteArray &changedSlots);
+    quint32 resyncPipes(const QByteArray &changedSlots); // PollResult
     bool restorePreset(int slot, const ZentrixDump &dump);
     bool restoreSettings(const DeviceSettings &settings);
-    bool resetProbes();                       // here and on the device
-    void resetProbeStream(quint32 ticks = 0); // the slots stay
+    bool chooseProbeFormat();
+    bool resetProbes();                       // in the editor and on the device
+    void resetProbeStream(quint32 ticks = 0); // the probe slots keep their pipes
     bool writeProbedPipes(const ProbeSlots &probes);
     bool writeProbeFilters(const ProbeSlots &probes);
 
@@ -202,14 +212,17 @@ private:
     CommTransport m_transport;
     BoxCom m_protocol{m_transport};
     QTimer m_pingTimer, m_monitorTimer;
-    bool m_isWaiting = false;
-    int m_transfers = 0; // while one runs, polls wait
+    QDeadlineTimer m_nextFullPoll;
+    const MidiPipes *m_openPipes = nullptr;
+    bool m_isWaiting = false;      // for a reply, while the window handles events
+    unsigned m_failedAttempts = 0; // of all requests so far
+    int m_transfers = 0;           // of whole presets; polls wait while a transfer runs
     ZentrixSynchronizer m_synchronizer{*this};
     bool m_isCancelled = false;
 
     ProbeSlots m_probeSlots;
     ProbeStream m_probeStream;
-    bool m_hasMoreProbes = false; // the last poll left some on the device
+    bool m_hasMoreProbes = false; // the last poll left probed events on the device
 
     struct {
         bool isRunning = false;

@@ -114,8 +114,9 @@ ZentrixSync::ConnectResult::Code ZentrixSync::greetApplication()
         if (since <= m_device.firmwareVersion)
             m_device.capabilities |= capabilities;
     }
-    const bool isReady = transact(request::readBytes(BoxComValue::CustomButtonMessage)) &&
-                         clearLeftovers() && readMicrotunings() && resetProbes();
+    const bool isReady = chooseProbeFormat() &&
+                         transact(request::readBytes(BoxComValue::CustomButtonMessage)) &&
+                         clearLeftovers() && readMicrotunings() && resetProbes() && releaseHolds();
     return isReady ? ConnectResult::Connected : ConnectResult::Failed;
 }
 
@@ -128,18 +129,23 @@ bool ZentrixSync::clearLeftovers()
     if (m_device.presetError != 0 && !transact(request::clearPipes()))
         return false;
     m_device.presetError = 0;
-    if (m_device.pendingMicrotuning != noMicrotuning &&
-        (!transact(request::writeTuning(0, 0, 0), longWait) ||
-         !writeValue(BoxComValue::PendingMicrotuning, noPendingMicrotuning, longWait)))
-        return false;
+    return m_device.pendingMicrotuning == noMicrotuning ||
+           (transact(request::writeTuning(0, 0, 0), longWait) &&
+            writeValue(BoxComValue::PendingMicrotuning, noPendingMicrotuning, longWait));
+}
+
+// A link that is lost in the middle of an operation cannot take back what it had set for it.
+bool ZentrixSync::releaseHolds()
+{
     return writeValue(BoxComValue::NamesBatch, 0, longWait) &&
-           writeValue(BoxComValue::PresetContext, activePreset);
+           writeValue(BoxComValue::PresetContext, activePreset) &&
+           writeValue(BoxComValue::MidiControlBlock, 0);
 }
 
 bool ZentrixSync::readMicrotunings()
 {
     for (std::size_t slot = 0; slot < m_device.microtunings.size(); ++slot) {
-        // One that makes no sense does not matter.
+        // A damaged tuning counts as empty and does not stop the connect.
         const QVector<double> cents = readMicrotuningScale(slot).value_or(QVector<double>());
         const QString description = readMicrotuningDescription(slot);
         if (!isLinkOpen())
@@ -152,7 +158,8 @@ bool ZentrixSync::readMicrotunings()
 bool ZentrixSync::restartDevice(RestartInto program)
 {
     const quint8 sequence = m_protocol.send(request::restart(static_cast<quint8>(program)));
-    // It is gone before it could answer. Who looks for it next must not find the old program.
+    // The device restarts without an answer, so this waits until its port is gone: the next scan
+    // must not find the old program.
     m_protocol.await(sequence, usualWait);
     disconnectPorts();
     return sequence != 0;

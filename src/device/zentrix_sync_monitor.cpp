@@ -1,11 +1,19 @@
 #include "device/zentrix_sync.h"
 
+#include <QBitArray>
 #include <QEventLoop>
 #include <QtEndian>
 
 namespace {
 
-constexpr int quickWait = 50, probeWait = 100; // milliseconds: a poll must not hold up the window
+// The pipes as the device reports changed ones: bit n mod 8 of byte n / 8 stands for slot n.
+QByteArray usedSlots(const MidiPipes &pipes)
+{
+    QBitArray used(pipes.capacity());
+    for (int id = 1; id < pipes.capacity(); ++id)
+        used[id] = pipes.pipe(static_cast<pipe_id_t>(id)).kind() != 0;
+    return {used.bits(), (used.size() + 7) / 8};
+}
 
 // Keeps the window alive for a moment. False when the program is about to end.
 bool handleEvents()
@@ -35,37 +43,64 @@ quint32 ZentrixSync::monitor()
         resumeMonitor();
         return 0;
     }
-    // While probed events pile up, they are all that is polled.
+    // While probed events pile up, quick polls that fetch nothing else go between the full ones.
     constexpr int usualReads = 2, readsToCatchUp = 4, soon = 30;
     const bool isCatchingUp = m_hasMoreProbes;
-    const std::optional<quint32> changes = isCatchingUp ? 0 : findChanges();
+    const bool isFullPoll = !isCatchingUp || m_nextFullPoll.remainingTime() < soon;
+    const std::optional<quint32> changes = isFullPoll ? findChanges() : 0;
     if (!changes || !fetchProbes(isCatchingUp ? readsToCatchUp : usualReads))
         return 0;
     resumeMonitor(m_hasMoreProbes ? soon : monitorInterval);
     return *changes;
 }
 
-// Nothing when the device does not answer.
+// What has changed on the device, as a PollResult. Nothing when the device does not answer.
 std::optional<quint32> ZentrixSync::findChanges()
 {
+    m_nextFullPoll.setRemainingTime(monitorInterval);
     const quint8 preset = m_device.currentPreset;
-    if (!readValue(BoxComValue::CurrentPreset, quickWait))
+    if (!readValue(BoxComValue::CurrentPreset))
         return {};
-    const bool isOtherPreset = m_device.currentPreset != preset;
-    const auto changedPipes = transact(request::readBytes(BoxComValue::ChangedPipes), probeWait);
+    const std::optional<QByteArray> changedPipes = readChangedPipes();
     if (!changedPipes)
         return {};
     m_pingTimer.start(pingInterval);
 
-    if (isOtherPreset) { // Its pipes have no place in the open one.
+    if (m_device.currentPreset != preset) { // The changed pipes belong to the new preset.
         reportOtherPreset();
         return PresetChanged;
     }
-    if (changedPipes->data.isEmpty())
+    if (changedPipes->isEmpty())
         return 0;
-    if (m_status == Status::InStep)
-        resyncPipes(changedPipes->data);
-    return PipesChanged;
+    return m_status == Status::InStep ? resyncPipes(*changedPipes) : PipesChanged;
+}
+
+std::optional<QByteArray> ZentrixSync::readChangedPipes()
+{
+    // In the middle of an edit the open preset is ahead of the device: the next poll asks.
+    if (m_synchronizer.hasUnsentChanges())
+        return QByteArray();
+    const unsigned failedBefore = m_failedAttempts;
+    const auto reply = transact(request::readBytes(BoxComValue::ChangedPipes));
+    if (!reply)
+        return {};
+    // The device forgets the changes when it answers, so a lost answer may have named any pipe.
+    const bool isAnswerLost = m_failedAttempts != failedBefore;
+    return isAnswerLost && m_openPipes ? usedSlots(*m_openPipes) : reply->data;
+}
+
+bool ZentrixSync::noticesPresetSwitch()
+{
+    const quint8 preset = m_device.currentPreset;
+    if (!readValue(BoxComValue::CurrentPreset) || m_device.currentPreset == preset)
+        return false;
+    reportOtherPreset();
+    return true;
+}
+
+bool ZentrixSync::hasLeftOpenPreset()
+{
+    return m_status == Status::InStep && !isBusy() && noticesPresetSwitch();
 }
 
 void ZentrixSync::reportOtherPreset()
@@ -76,18 +111,18 @@ void ZentrixSync::reportOtherPreset()
 
 bool ZentrixSync::fetchProbes(int reads)
 {
-    constexpr int fullAnswer = 50; // bytes; there may be more
+    constexpr int fullAnswer = 50; // bytes; after an answer this long, more may wait
     QByteArray bytes;
     m_hasMoreProbes = true;
     for (int i = 0; i < reads && m_hasMoreProbes; ++i) {
-        const auto reply = transact(request::readBytes(BoxComValue::ProbeStream), probeWait);
+        const auto reply = transact(request::readBytes(BoxComValue::ProbeStream));
         if (!reply)
             return false;
         bytes += reply->data;
         m_hasMoreProbes = reply->data.size() >= fullAnswer;
     }
     if (m_probeStream.needsTicks()) {
-        const auto ticks = readValue(BoxComValue::ProbeEventCounter, probeWait);
+        const auto ticks = readValue(BoxComValue::ProbeEventCounter);
         if (!ticks)
             return false;
         m_probeStream.setTicks(*ticks);
@@ -120,15 +155,11 @@ std::optional<midi_event_t> ZentrixSync::sniffMidiEvent()
     if (!isConnected() || !writeValue(BoxComValue::CapturedEvent, 0))
         return {};
     pauseMonitor();
-    const quint8 preset = m_device.currentPreset;
     quint32 packet = 0;
     while (packet == 0 && handleEvents() && !m_isCancelled && isConnected()) {
         packet = readValue(BoxComValue::CapturedEvent).value_or(0);
-        if (packet == 0 && readValue(BoxComValue::CurrentPreset) &&
-            m_device.currentPreset != preset) {
-            reportOtherPreset();
+        if (packet == 0 && noticesPresetSwitch())
             return {};
-        }
     }
     resumeMonitor();
     if (packet == 0)

@@ -36,7 +36,7 @@ std::vector<BoxComMessage> devicePortNameRequests(const PortNames &names)
 
 bool ZentrixSync::setPortName(PortDir direction, port_t port, const QString &name)
 {
-    if (port >= portsEachWay || !fitsInUtf8Bytes(name, longestName))
+    if (port >= portsEachWay || !fitsInUtf8Bytes(name, longestName) || hasLeftOpenPreset())
         return false;
     const int block = static_cast<int>(direction) * portsEachWay + port;
     if (!transact(request::writeBlock(BoxComValue::PresetPortNames, block, name.toUtf8())))
@@ -100,6 +100,8 @@ bool ZentrixSync::setAnnotations(const Annotations &comments)
     constexpr int pieceSize = 100;
     if (!hasCapability(Comments))
         return true;
+    if (hasLeftOpenPreset())
+        return false;
     const QByteArray block = encodeAnnotations(comments);
     if (!transactAll(request::writeBlocks(BoxComValue::Comments, block, pieceSize), usualWait))
         return false;

@@ -5,7 +5,7 @@
 
 namespace {
 
-// People see these codes; from 1 on they tell what is wrong with the preset.
+// Messages show these codes. A code above 0 is the MidiPipeline::Status of an unsound preset.
 constexpr int notConnected = -1;
 enum UploadError { EndNotWritten = -7, VerdictNotRead = -8 };
 enum DownloadError {
@@ -16,6 +16,23 @@ enum DownloadError {
     MappingsNotRead = -6,
     EmptySlot = -7
 };
+
+// The record numbers that one walk along links has come by.
+class Visited
+{
+public:
+    bool isNew(int id) { return m_ids.insert(id).second; }
+
+private:
+    std::set<int> m_ids;
+};
+
+// Controls and time change parameters. Only an edit, or loading a preset, changes any of this.
+bool hasSamePlace(const pipe_t &a, const pipe_t &b)
+{
+    return a.kind() == b.kind() && a.next() == b.next() &&
+           (!pipe_is_generator(a) || generator_get_order(a) == generator_get_order(b));
+}
 
 } // namespace
 
@@ -73,7 +90,7 @@ private:
         if (!ask(request::writePortHead(list, head == pipes.end() ? 0 : *head)))
             return false;
         return std::ranges::all_of(pipes, [this](pipe_id_t id) {
-            // All others go with the chains that they are in.
+            // A listed pipe that starts no chain is written with the chain that it is in.
             return !pipe_is_generator(m_pipes.pipe(id)) || writeChain(id);
         });
     }
@@ -100,8 +117,8 @@ private:
     const MidiMappings &m_mappings;
 };
 
-// Reads a preset from the device, or tells where that ended. Links may be wrong there: one that
-// leaves the store is an error, and so is a list longer than the store.
+// Reads a preset from the device, or tells with a DownloadError where that ended. The device's
+// links may be wrong: a link that leaves the pipe store is an error, and so is a ring.
 class ZentrixSync::PresetReader : PresetTransfer
 {
 public:
@@ -128,11 +145,11 @@ private:
             return PortHeadNotRead;
         auto [ofList, id] = reply->read<quint8, pipe_id_t>();
         m_preset.setPortHead(list, id);
-        for (int left = m_preset.MidiPipes::capacity(); id != 0; --left) {
-            const std::optional<pipe_t> pipe = readPipe(id, left);
+        for (Visited visited; id != 0;) {
+            const std::optional<pipe_t> pipe = readPipe(id, visited);
             if (!pipe)
                 return PortListNotRead;
-            if (pipe_is_generator(*pipe)) { // all others come with the chains that they are in
+            if (pipe_is_generator(*pipe)) { // other pipes come with the chains that they are in
                 keep(id, *pipe);
                 if (!readChain(pipe->next()))
                     return ChainNotRead;
@@ -144,8 +161,8 @@ private:
 
     bool readChain(pipe_id_t id)
     {
-        for (int left = m_preset.MidiPipes::capacity(); id != 0; --left) {
-            const std::optional<pipe_t> pipe = readPipe(id, left);
+        for (Visited visited; id != 0;) {
+            const std::optional<pipe_t> pipe = readPipe(id, visited);
             if (!pipe)
                 return false;
             keep(id, *pipe);
@@ -160,9 +177,9 @@ private:
         count();
     }
 
-    std::optional<pipe_t> readPipe(pipe_id_t id, int left)
+    std::optional<pipe_t> readPipe(pipe_id_t id, Visited &visited)
     {
-        if (!m_preset.isValidId(id) || left == 0)
+        if (!m_preset.isValidId(id) || !visited.isNew(id))
             return {};
         const auto reply = ask(request::readPipe(id));
         return reply ? std::optional(std::get<1>(reply->read<pipe_id_t, pipe_t>())) : std::nullopt;
@@ -176,8 +193,8 @@ private:
         auto [ofSlot, id] = reply->read<quint8, quint16>();
         m_preset.setListHead(slot, id);
         const int capacity = m_preset.MidiMappings::capacity();
-        for (int left = capacity; id != 0 && id < capacity; --left) {
-            const auto entry = left > 0 ? ask(request::readMapping(id)) : std::nullopt;
+        for (Visited visited; id != 0 && id < capacity;) {
+            const auto entry = visited.isNew(id) ? ask(request::readMapping(id)) : std::nullopt;
             if (!entry)
                 return MappingsNotRead;
             const auto mapping = std::get<1>(entry->read<quint16, ParamMapping>());
@@ -230,7 +247,6 @@ std::shared_ptr<HeapPipes> ZentrixSync::download(int &error, int preset)
     const bool isActive = preset == activePreset;
     if (isActive) {
         setStatus(Status::Syncing);
-        readValue(BoxComValue::CurrentPreset);
     } else if (!holdsPreset(preset)) {
         error = EmptySlot;
         return {};
@@ -247,6 +263,9 @@ std::shared_ptr<HeapPipes> ZentrixSync::download(int &error, int preset)
 int ZentrixSync::readPreset(HeapPipes &pipes, int preset)
 {
     const PresetContextResetter context(*this, preset);
+    // For a stored slot the active one is not read: the poll would then miss a switch.
+    if (preset == activePreset)
+        readValue(BoxComValue::CurrentPreset);
     if (!writeValue(BoxComValue::BatchState, batch_state::reading))
         return 0;
     int error = PresetReader(*this, pipes).read();
@@ -265,26 +284,32 @@ bool ZentrixSync::holdsPreset(int slot)
     return reply && std::get<1>(reply->read<BoxComValue, quint32>()) != 0;
 }
 
-// The names of the inputs only: whoever needs those of the outputs reads all of them.
+// Only the names of the inputs are read anew; downloadPresetPortNames reads the outputs too.
 void ZentrixSync::readPresetTexts()
 {
-    m_device.presetPortNames = {};
+    if (!hasCapability(DevicePortNames))
+        m_device.presetPortNames = {};
     for (int port = 0; port < portsEachWay && hasCapability(DevicePortNames); ++port)
         transact(request::readBlock(BoxComValue::PresetPortNames, port));
     m_device.annotations = downloadAnnotations(activePreset);
 }
 
-void ZentrixSync::resyncPipes(const QByteArray &changedSlots)
+quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
 {
-    // A part of the changes could break the lists of the open preset.
+    // All is read before anything is reported: half of the changes could break the port lists.
     std::vector<std::tuple<pipe_id_t, pipe_t>> pipes;
     for (int id = 0; id < std::min(8 * changedSlots.size(), MidiPipes::maxSlots); ++id) {
         if (!(changedSlots[id / 8] >> id % 8 & 1))
             continue;
         const auto reply = transact(request::readPipe(id));
         if (!reply)
-            return;
-        pipes.push_back(reply->read<pipe_id_t, pipe_t>());
+            return 0;
+        const auto &[slot, pipe] = pipes.emplace_back(reply->read<pipe_id_t, pipe_t>());
+        // The device has loaded the active slot again, which its number does not show.
+        if (m_openPipes && !hasSamePlace(pipe, m_openPipes->pipe(slot))) {
+            reportOtherPreset();
+            return PresetChanged;
+        }
     }
     std::vector<std::tuple<port_t, pipe_id_t>> heads;
     const bool hasInput = std::ranges::any_of(
@@ -292,7 +317,7 @@ void ZentrixSync::resyncPipes(const QByteArray &changedSlots)
     for (int list = 0; list < MidiPipes::listCount && hasInput; ++list) {
         const auto reply = transact(request::readPortHead(list));
         if (!reply)
-            return;
+            return 0;
         heads.push_back(reply->read<port_t, pipe_id_t>());
     }
 
@@ -300,4 +325,5 @@ void ZentrixSync::resyncPipes(const QByteArray &changedSlots)
         emit pipeChanged(id, pipe);
     for (const auto &[list, head] : heads)
         emit pipelineChanged(list, head);
+    return PipesChanged;
 }

@@ -45,11 +45,14 @@ bool ZentrixSync::setProbeFilter(int slot, const pipe_probe_filter_t &filter)
     return true;
 }
 
+bool ZentrixSync::chooseProbeFormat()
+{
+    return !hasCapability(ExtendedProbe) || writeValue(BoxComValue::ExtendedProbeFormat, 1);
+}
+
 bool ZentrixSync::resetProbes()
 {
     m_probeSlots = {};
-    if (hasCapability(ExtendedProbe) && !writeValue(BoxComValue::ExtendedProbeFormat, 1))
-        return false;
     resetProbeStream();
     return m_device.firmwareVersion < firstWithProbes ||
            (writeProbedPipes({}) &&

@@ -54,7 +54,7 @@ private:
     const Annotations m_annotations;
 };
 
-// Keeps the poll away from a batch of requests, and lets it follow soon.
+// Stops the poll while a batch of requests runs. The next poll follows within 30 ms of its end.
 class ZentrixSync::MonitorPause
 {
 public:
@@ -74,6 +74,6 @@ public:
 
 private:
     ZentrixSync &m_sync;
-    const int m_remaining; // -1: it was not running
+    const int m_remaining; // milliseconds until the next poll; -1: none was due
     QElapsedTimer m_elapsed;
 };

@@ -5,7 +5,7 @@
 void ZentrixSynchronizer::PipesListener::onPipeChanged(pipe_id_t id, const pipe_t &,
                                                        const pipe_t &after)
 {
-    // One that is dragged along changes many times.
+    // While a control is dragged, its pipe changes many times in a row: the last record is enough.
     std::vector<Change> &changes = owner.m_changes;
     if (!changes.empty() && changes.back().step == Pipe &&
         changes.back().request.read<pipe_id_t>() == std::tuple(id))
@@ -63,8 +63,11 @@ void ZentrixSynchronizer::endUpdate()
 void ZentrixSynchronizer::sendChanges()
 {
     const ZentrixSync::MonitorPause pause(m_sync);
-    // A lost link drops the changes that wait.
-    if (const std::optional<Step> step = failedStep(std::exchange(m_changes, {}))) {
+    // Taken out first, because every change of status empties the queue.
+    const std::vector<Change> changes = std::exchange(m_changes, {});
+    if (m_sync.hasLeftOpenPreset())
+        return;
+    if (const std::optional<Step> step = failedStep(changes)) {
         m_sync.disconnectPorts();
         m_sync.syncError(*step);
     }
@@ -73,7 +76,7 @@ void ZentrixSynchronizer::sendChanges()
 std::optional<ZentrixSynchronizer::Step>
 ZentrixSynchronizer::failedStep(const std::vector<Change> &changes)
 {
-    // Without a link, the next request fails too.
+    // This write has no error code of its own: when it fails, so does the next request.
     m_sync.writeValue(BoxComValue::BatchState, batch_state::writing);
     for (const Change &change : changes) {
         if (!m_sync.transact(change.request))

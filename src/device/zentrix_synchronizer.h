@@ -15,10 +15,11 @@ public:
 
     MidiPipes::IListener &pipesListener() { return m_pipesListener; }
     MidiMappings::IParamListener &mappingsListener() { return m_mappingsListener; }
+    bool hasUnsentChanges() const { return m_depth > 0 && !m_changes.empty(); }
     void dropChanges() { m_changes.clear(); }
 
 private:
-    // Which step of a batch has failed, as it is reported to people.
+    // The step of a batch that has failed. Its number is the error code in the message.
     enum Step {
         Pipe = 100,
         PortHead = 101,

@@ -21,6 +21,7 @@ void Workbench::connectDevice()
         &m_sync, &ZentrixSync::probedEventsWithMetadata, this,
         [this](const auto &batch, const auto &events) { m_probedEvents.addBatch(batch, events); });
     connect(&m_undoStack, &QUndoStack::indexChanged, this, &Workbench::onDocumentEdited);
+    m_sync.setOpenPipes(&m_document.getPipes());
     m_document.setPipesListener(&m_sync.pipesListener());
     m_document.setMappingsListener(&m_sync.mappingsListener());
 }

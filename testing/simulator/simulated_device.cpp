@@ -101,7 +101,13 @@ void SimulatedDevice::unplug()
 void SimulatedDevice::fail(Opcode opcode, Fault fault, int times, std::chrono::milliseconds delay)
 {
     const std::lock_guard lock(m_mutex);
-    m_faults.push_back({opcode, fault, times, delay});
+    m_faults.push_back({opcode, fault, times, delay, {}});
+}
+
+void SimulatedDevice::fail(const BoxComMessage &request, Fault fault)
+{
+    const std::lock_guard lock(m_mutex);
+    m_faults.push_back({request.opcode, fault, 1, {}, request.fields});
 }
 
 std::vector<BoxComMessage> SimulatedDevice::takeRequests()
@@ -169,7 +175,8 @@ void SimulatedDevice::takeMessage(const QByteArray &bytes)
         m_requests.push_back(*message);
     m_fault.reset();
     const auto planned = std::ranges::find_if(m_faults, [&message](const PlannedFault &fault) {
-        return message && fault.times > 0 && fault.opcode == message->opcode;
+        return message && fault.times > 0 && fault.opcode == message->opcode &&
+               (fault.fields.isEmpty() || fault.fields == message->fields);
     });
     if (planned != m_faults.end()) {
         --planned->times;
@@ -177,8 +184,8 @@ void SimulatedDevice::takeMessage(const QByteArray &bytes)
     }
     if (hasFault(Fault::Unplugged))
         m_line.reset();
-    else
-        m_protocol.dispatch(bytes);
+    else if (const QByteArray reply = m_responder.respond(bytes); !reply.isEmpty())
+        send(reply);
 
     if (!m_memory.restart)
         return;
@@ -192,7 +199,7 @@ std::optional<BoxComMessage> SimulatedDevice::answer(const BoxComMessage &reques
     return hasFault(Fault::Refused) ? std::nullopt : m_memory.answer(request);
 }
 
-bool SimulatedDevice::send(const QByteArray &message)
+void SimulatedDevice::send(const QByteArray &message)
 {
     QByteArray bytes = frame::wrap(message);
     if (hasFault(Fault::Damaged))
@@ -204,7 +211,6 @@ bool SimulatedDevice::send(const QByteArray &message)
         m_lateFrames.push_back({Clock::now() + m_fault->delay, bytes});
     else if (!isSilent)
         m_line->write(bytes);
-    return true;
 }
 
 void SimulatedDevice::sendLateFrames()

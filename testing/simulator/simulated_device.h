@@ -13,7 +13,7 @@ class PseudoTerminal;
 // A Zentrix without the hardware. It sits at a pseudo-terminal, which the serial port library takes
 // for a USB port (simulated_ports.cpp), and answers on a thread of its own. All calls may come from
 // any thread.
-class SimulatedDevice final : private BoxCom::ITransport, private BoxCom::IResponder
+class SimulatedDevice final : private BoxComResponder::IDevice
 {
 public:
     // Plugged in. The folder holds the ports of all devices; without one, it is this program's own.
@@ -34,6 +34,7 @@ public:
     // What goes wrong with the next requests of one kind.
     enum class Fault { Refused, Silent, Late, Damaged, CutShort, Unplugged };
     void fail(Opcode opcode, Fault fault, int times = 1, std::chrono::milliseconds delay = {});
+    void fail(const BoxComMessage &request, Fault fault); // once, with exactly this request
 
     std::vector<BoxComMessage> takeRequests(); // since the last call
 
@@ -45,6 +46,7 @@ private:
         Fault fault;
         int times;
         std::chrono::milliseconds delay;
+        QByteArray fields; // empty: whatever the request has
     };
     struct Frame {
         Clock::time_point due;
@@ -57,15 +59,14 @@ private:
     void sendLateFrames();
     void connectLine();
 
-    bool send(const QByteArray &message) override;
-    QByteArray receive(int) override { return {}; } // run() hands the messages over
+    void send(const QByteArray &message);
     std::optional<BoxComMessage> answer(const BoxComMessage &request) override;
     bool hasFault(Fault fault) const { return m_fault && m_fault->fault == fault; }
 
     const QString m_folder;
     std::mutex m_mutex; // guards all that follows
     SimulatedMemory m_memory;
-    BoxCom m_protocol{*this, this};
+    BoxComResponder m_responder{*this};
     std::shared_ptr<PseudoTerminal> m_line;       // null while unplugged
     std::optional<Clock::time_point> m_returnsAt; // from a restart
     QByteArray m_received;

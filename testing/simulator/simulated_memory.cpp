@@ -87,12 +87,17 @@ void SimulatedMemory::load(int slot)
     const HeapPipes before = live().store;
     m_live = std::make_unique<SimulatedPreset>(stored(slot));
     m_player.play(live().store);
-    for (int id = 0; id < MidiPipes::maxSlots; ++id) {
-        if (before.pipe(id) != live().store.pipe(id))
-            changedPipes.set(id);
-    }
+    markChanges(before);
     values[V::CurrentPreset] = slot;
     values[V::Modified] = 0;
+}
+
+void SimulatedMemory::markChanges(const MidiPipes &before)
+{
+    for (int id = 0; id < MidiPipes::maxSlots; ++id) {
+        if (before.pipe(id) != m_live->store.pipe(id))
+            changedPipes.set(id);
+    }
 }
 
 void SimulatedMemory::turnKnob(pipe_id_t pipe, ParamIndex param, quint32 value)
@@ -113,7 +118,7 @@ void SimulatedMemory::advance()
     perform([](MidiPipeline &) {});
 }
 
-// The editor is told of the pipes that change in here, not of those that it changes itself.
+// Plays up to now, then runs the action. The editor is told of the pipes that either changes.
 void SimulatedMemory::perform(const std::function<void(MidiPipeline &)> &action)
 {
     if (!std::exchange(m_isChecked, true))

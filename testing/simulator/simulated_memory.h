@@ -1,8 +1,8 @@
 #pragma once
 
-#include "device/box_com.h"
 #include "engine/heap_pipes.h"
 #include "model/version_info.h"
+#include "testing/simulator/box_com_responder.h"
 #include "testing/simulator/simulated_player.h"
 
 #include <QMap>
@@ -30,7 +30,7 @@ struct SimulatedMicrotuning {
 
 // What a simulated Zentrix remembers, and how it answers requests from that. Tests may read and
 // change all of it. What it answers: simulated_memory_reads.cpp, simulated_memory_writes.cpp
-class SimulatedMemory final : public BoxCom::IResponder
+class SimulatedMemory final : public BoxComResponder::IDevice
 {
 public:
     SimulatedMemory();
@@ -87,6 +87,7 @@ private:
     std::optional<BoxComMessage> readRecord(const BoxComMessage &request);
     bool write(const BoxComMessage &request);
     bool writePreset(const BoxComMessage &request);
+    void writeParam(pipe_id_t pipe, ParamIndex param, quint32 value);
     bool flash(const BoxComMessage &request);
 
     std::optional<quint32> value(BoxComValue id);
@@ -100,6 +101,7 @@ private:
     void setPendingMicrotuning(quint32 slot);
     void startProbes();
     void perform(const std::function<void(MidiPipeline &)> &action);
+    void markChanges(const MidiPipes &before); // of the live preset, for the editor to read
     quint32 now() const;
     void setNamesBatch(bool isOpen);
 

@@ -1,5 +1,7 @@
 #include "testing/simulator/simulated_memory.h"
 
+#include "engine/pipe_graph.h"
+
 #include <QtEndian>
 
 #include <algorithm>
@@ -73,7 +75,7 @@ bool SimulatedMemory::writePreset(const BoxComMessage &request)
     }
     case Opcode::WritePipeParam: {
         const auto [slot, param, value] = request.read<pipe_id_t, quint8, quint32>();
-        m_player.pipeline().setParam(slot, param, value);
+        writeParam(slot, param, value);
         break;
     }
     case Opcode::WritePortHead:
@@ -105,6 +107,19 @@ bool SimulatedMemory::writePreset(const BoxComMessage &request)
     }
     values[V::Modified] = 1;
     return true;
+}
+
+// The editor makes the same change in its own copy, where nothing plays. It is told of the pipes
+// that come out differently here, such as a clock whose tempo was tapped.
+void SimulatedMemory::writeParam(pipe_id_t pipe, ParamIndex param, quint32 value)
+{
+    const MidiPipes &played = m_live->store;
+    if (!played.isValidId(pipe))
+        return;
+    MidiPipes inEditor(played);
+    PipeGraph(inEditor).setParam(inEditor.context(pipe), param, value);
+    m_player.pipeline().setParam(pipe, param, value);
+    markChanges(inEditor);
 }
 
 bool SimulatedMemory::setValue(BoxComValue id, quint32 value)

@@ -1,4 +1,5 @@
 #include "device/box_com.h"
+#include "testing/simulator/box_com_responder.h"
 
 #include <QtTest>
 
@@ -129,6 +130,8 @@ void BoxComTest::awaitsReply_data()
     QTest::newRow("late answer to an older request")
         << Lines{"83ff000100000000", answer} << "ReadValue 10910" << Lines{"80010100", "0102"};
     QTest::newRow("refused") << Lines{"80010300", answer} << "Error 3" << Lines{"0102"};
+    QTest::newRow("refused in three bytes")
+        << Lines{"800103", answer} << "Error 3" << Lines{"0102"};
     QTest::newRow("another one refused")
         << Lines{"80070300", answer} << "ReadValue 10910" << Lines{"0102"};
     QTest::newRow("late sequence number") << Lines{"81072a"} << "" << Lines{"012b"};
@@ -176,7 +179,7 @@ void BoxComTest::answersRequests_data()
 
 void BoxComTest::answersRequests()
 {
-    struct Device final : BoxCom::IResponder {
+    struct Device final : BoxComResponder::IDevice {
         std::optional<BoxComMessage> answer(const BoxComMessage &request) override
         {
             const auto [id] = request.read<BoxComValue>();
@@ -194,11 +197,12 @@ void BoxComTest::answersRequests()
         }
     } device;
     QFETCH(const Lines, requests);
-    Script editor;
-    BoxCom link(editor, &device);
+    BoxComResponder responder(device);
+    Lines replies;
     for (const QByteArray &request : requests)
-        QVERIFY(!link.dispatch(QByteArray::fromHex(request)));
-    QTEST(editor.sent, "replies");
+        replies << responder.respond(QByteArray::fromHex(request)).toHex();
+    replies.removeAll("");
+    QTEST(replies, "replies");
 }
 
 QTEST_GUILESS_MAIN(BoxComTest)

@@ -189,7 +189,12 @@ void DeviceFaultsTest::endsAsItShould_data()
     pulled(edit, "edit", Opcode::WriteMappingHead, 1, {-1, 109});
     pulled(edit, "edit", Opcode::WriteMapping, 1, {-1, 110});
     pulled(edit, "edit", Opcode::Clear, 1, {-1, 102});
-    pulled(edit, "edit", Opcode::ReadValue, 1, {-1, 105});
+    pulled(edit, "edit", Opcode::ReadValue, 1, {-1, 100});
+    const Cause pulledAtVerdict = [](OpenPreset &preset) {
+        preset.zentrix.device.fail(request::readValue(V::PresetError), Fault::Unplugged);
+    };
+    QTest::newRow("edit, cable pulled at the verdict")
+        << pulledAtVerdict << Operation(edit) << Outcome{1, Status::Disconnected, {-1, 105}} << atOnce;
     pulled(saveTuning, "save microtuning", Opcode::WriteTuning);
     pulled(saveNames, "save names", Opcode::WriteBlock);
     pulled(saveNames, "save names", Opcode::WriteBytes);

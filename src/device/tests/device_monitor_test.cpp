@@ -170,7 +170,8 @@ void DeviceMonitorTest::catchesUpWithManyEvents()
     });
     QTRY_COMPARE(count, sent);
     // 30 answers of 200 bytes: two in the first poll, then four in each.
-    QVERIFY(countPolls(zentrix.device) <= 2);
+    const std::vector<BoxComMessage> requests = zentrix.device.takeRequests();
+    QVERIFY(std::ranges::search_n(requests, 4, request::readBytes(V::ProbeStream)));
 }
 
 void DeviceMonitorTest::choosesProbes_data()

@@ -37,7 +37,7 @@ void scanFor(std::size_t count, ZentrixFinder &finder)
 }
 
 // Five MIDI ports that carry one direction each. A device sends to port 2 and listens to port 5.
-class OneWayPorts final : public ICommAPI, BoxCom::ITransport
+class OneWayPorts final : public ICommAPI, BoxComResponder::IDevice
 {
 public:
     IListener *listener() const override { return nullptr; }
@@ -64,7 +64,7 @@ public:
     {
         written.insert(port);
         if (port == 5)
-            m_protocol.dispatch(payload);
+            m_answers << m_responder.respond(payload);
         return true;
     }
     frame::Received readFrame(quint64 port) override
@@ -81,18 +81,18 @@ public:
     bool resync(quint64) override { return true; }
 
     QSet<quint64> opened, written;
+    bool mixesUpValues = false;
 
 private:
-    bool send(const QByteArray &message) override
+    std::optional<BoxComMessage> answer(const BoxComMessage &request) override
     {
-        m_answers << message;
-        return true;
+        const bool isMixedUp = mixesUpValues && request == request::readValue(V::Mode);
+        return m_device.answer(isMixedUp ? request::readValue(V::Model) : request);
     }
-    QByteArray receive(int) override { return {}; }
 
     QByteArrayList m_answers;
     SimulatedMemory m_device;
-    BoxCom m_protocol{*this, &m_device};
+    BoxComResponder m_responder{*this};
 };
 
 } // namespace
@@ -106,6 +106,7 @@ private slots:
     void leavesOpenLinkAlone();
     void ignoresLateAnswers();
     void pairsOneWayPorts();
+    void refusesAnswersAboutOtherValues();
 };
 
 void FinderTest::listsDevices()
@@ -164,6 +165,7 @@ void FinderTest::ignoresLateAnswers()
     ZentrixFinder finder(ports);
     finder.refresh(true);
     QVERIFY(finder.devices().empty());
+    QVERIFY(ports.isOpen(ports.handles().front().port)); // the device may still be waking up
     QTest::qSleep(350);
     scanFor(1, finder);
     QCOMPARE(labels(finder.devices()), {"Zentrix v1.16.9 ZX-0000001"});
@@ -179,6 +181,15 @@ void FinderTest::pairsOneWayPorts()
     QCOMPARE(finder.devices().front().output.port, 5);
     QCOMPARE(ports.written, (QSet<quint64>{4, 5}));
     QVERIFY(ports.opened.isEmpty());
+}
+
+void FinderTest::refusesAnswersAboutOtherValues()
+{
+    OneWayPorts ports;
+    ports.mixesUpValues = true;
+    ZentrixFinder finder(ports);
+    finder.refresh(true);
+    QVERIFY(finder.devices().empty());
 }
 
 QTEST_GUILESS_MAIN(FinderTest)

@@ -26,7 +26,9 @@ private slots:
     void refusesOtherDevices();
     void readsWhatTheDeviceIs();
     void clearsLeftovers();
+    void writesInTheOrderThatTheDeviceKnows();
     void findsDeviceInBootloader();
+    void waitsForLateAnswers();
     void noticesSilence();
     void opensPortOfHangingDevice();
 };
@@ -147,6 +149,7 @@ void LinkTest::clearsLeftovers()
         memory.values[V::PendingMicrotuning] = 3;
         memory.values[V::PresetContext] = 2;
         memory.values[V::ProbedPipes] = 5;
+        memory.values[V::MidiControlBlock] = 1;
     });
     QVERIFY(zentrix.connect());
     zentrix.device.with([](SimulatedMemory &memory) {
@@ -154,9 +157,23 @@ void LinkTest::clearsLeftovers()
         QCOMPARE(memory.values[V::BatchState], 0u);
         QCOMPARE(memory.values[V::PendingMicrotuning], 255u);
         QCOMPARE(memory.values[V::PresetContext], 255u);
+        QCOMPARE(memory.values[V::MidiControlBlock], 0u);
         QCOMPARE(memory.bytes[V::ProbedPipes], QByteArray(4, '\0'));
         QCOMPARE(memory.bytes[V::ProbeFilters], QByteArray(48, '\0'));
     });
+}
+
+void LinkTest::writesInTheOrderThatTheDeviceKnows()
+{
+    LinkedDevice zentrix;
+    zentrix.device.with([](auto &memory) { memory.values[V::BatchState] = 1; });
+    QVERIFY(zentrix.connect());
+    QList<int> written;
+    for (const BoxComMessage &request : zentrix.device.takeRequests()) {
+        if (request.opcode == Opcode::WriteValue || request.opcode == Opcode::WriteBytes)
+            written << std::get<0>(request.read<quint16>());
+    }
+    QCOMPARE(written, (QList{58, 12, 50, 60, 38, 44, 34}));
 }
 
 void LinkTest::findsDeviceInBootloader()
@@ -177,13 +194,28 @@ void LinkTest::findsDeviceInBootloader()
     QVERIFY(zentrix.errors.empty());
 }
 
+// On a busy computer the answers of a healthy device are read late.
+void LinkTest::waitsForLateAnswers()
+{
+    LinkedDevice zentrix;
+    QVERIFY(zentrix.connect());
+    for (const Opcode opcode : {Opcode::ReadValue, Opcode::ReadBytes, Opcode::SequenceSync})
+        zentrix.device.fail(opcode, Fault::Late, 100, std::chrono::milliseconds(250));
+    zentrix.sync.blockMidiControl(); // polls
+    zentrix.sync.pauseMonitor();
+    zentrix.device.takeRequests();
+    bool isPinged = false;
+    QTRY_VERIFY_WITH_TIMEOUT(isPinged |= !zentrix.device.takeRequests().empty(), 30'000);
+    QVERIFY(zentrix.sync.isConnected());
+}
+
 void LinkTest::noticesSilence()
 {
     LinkedDevice zentrix;
     QVERIFY(zentrix.connect());
     zentrix.sync.pauseMonitor(); // It asks more often than the ping.
     zentrix.device.fail(Opcode::SequenceSync, Fault::Silent, 100);
-    QTRY_VERIFY(!zentrix.errors.empty());
+    QTRY_VERIFY_WITH_TIMEOUT(!zentrix.errors.empty(), 30'000);
     QCOMPARE(zentrix.errors.front(), -1);
     QCOMPARE(zentrix.sync.status(), Status::Disconnected);
 }

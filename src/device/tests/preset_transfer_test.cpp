@@ -52,6 +52,8 @@ private slots:
     void dropsEditsOfTheLastPreset();
     void reportsUnsoundEdits();
     void movesWholePresets();
+    void keepsOutputNames();
+    void endsAtRingInPortList();
     void refusesUnsoundUpload();
     void canBeCancelled();
 };
@@ -196,6 +198,31 @@ void PresetTransferTest::movesWholePresets()
     QVERIFY(!preset.zentrix.sync.download(error, 3));
     QCOMPARE(error, -7);
     QCOMPARE(preset.zentrix.sync.status(), Status::InStep);
+}
+
+void PresetTransferTest::keepsOutputNames()
+{
+    OpenPreset preset;
+    QVERIFY(preset.connect());
+    ZentrixSync &sync = preset.zentrix.sync;
+    QVERIFY(sync.setPortName(PortDir::Output, 3, "SYNTH"));
+    QVERIFY(sync.download(preset.error, activePreset));
+    QCOMPARE(sync.portName(PortDir::Output, 3), "SYNTH");
+}
+
+void PresetTransferTest::endsAtRingInPortList()
+{
+    OpenPreset preset;
+    addRows(preset.document, {"Input > Transpose"});
+    QVERIFY(preset.connect());
+    preset.zentrix.device.with([](SimulatedMemory &memory) {
+        pipe_t input = memory.live().store.pipe(1);
+        pipe_set_list_next(input, 1);
+        memory.live().store.setPipe(1, input);
+    });
+    preset.zentrix.device.takeRequests();
+    QVERIFY(!preset.zentrix.sync.download(preset.error, activePreset));
+    QCOMPARE(std::ranges::count(preset.zentrix.device.takeRequests(), request::readPipe(1)), 1);
 }
 
 void PresetTransferTest::refusesUnsoundUpload()

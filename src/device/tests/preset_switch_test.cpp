@@ -1,0 +1,169 @@
+#include "testing/open_preset.h"
+#include "testing/preset_rows.h"
+
+#include <QtTest>
+
+using Status = ZentrixSync::Status;
+using V = BoxComValue;
+
+namespace {
+
+constexpr int activeSlot = 0, otherSlot = 4, patience = 30'000;
+
+// In step with "Input > Transpose > Output" (pipes 1 to 3), which the active slot holds too.
+struct PlayedPreset : OpenPreset {
+    bool prepare()
+    {
+        addRows(document, {"Input > Transpose > Output"});
+        QObject::connect(&sync, &ZentrixSync::currentPresetChanged, &sync,
+                         [this](quint8 slot) { switches << slot; });
+        return connect() && sync.saveDevice(activeSlot, false) && sync.saveDevice(otherSlot, false);
+    }
+    void loadAtDevice(int slot)
+    {
+        zentrix.device.with([slot](SimulatedMemory &memory) { memory.load(slot); });
+    }
+    void addPipeBehindTranspose()
+    {
+        document.addNewPipe({*pipeFromTypeName("Transpose"), {}, {}}, document.index(0, 2), false);
+    }
+    void turnKnob()
+    {
+        zentrix.device.with([](SimulatedMemory &memory) { memory.turnKnob(2, 1, 7); });
+    }
+
+    ZentrixSync &sync = zentrix.sync;
+    QList<int> switches;
+};
+
+using Action = void (*)(PlayedPreset &);
+
+bool changesPreset(const BoxComMessage &request)
+{
+    return opcodeOfReply(request.opcode) == Opcode::Ack && request.opcode != Opcode::WriteValue;
+}
+
+} // namespace
+
+Q_DECLARE_METATYPE(Action)
+
+// The device changes its preset at any time, and the editor learns of that only by asking.
+class PresetSwitchTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void noticesActiveSlotLoadedAgain_data();
+    void noticesActiveSlotLoadedAgain();
+    void writesNothingIntoOtherPreset_data();
+    void writesNothingIntoOtherPreset();
+    void noticesSwitchWhileCatchingUp();
+    void findsKnobTurnOfLostAnswer();
+    void takesKnobTurnDuringEditForNoSwitch();
+};
+
+void PresetSwitchTest::noticesActiveSlotLoadedAgain_data()
+{
+    QTest::addColumn<Action>("edit");
+    QTest::addColumn<bool>("isSwitch");
+
+    QTest::newRow("row added") << Action([](PlayedPreset &preset) {
+        addRows(preset.document, {"Input > Output"});
+    }) << true;
+    QTest::newRow("pipe added") << Action([](PlayedPreset &preset) {
+        preset.addPipeBehindTranspose();
+    }) << true;
+    QTest::newRow("only a parameter changed") << Action([](PlayedPreset &preset) {
+        preset.document.toggleBypass(preset.document.index(0, 1));
+    }) << false;
+}
+
+void PresetSwitchTest::noticesActiveSlotLoadedAgain()
+{
+    QFETCH(const Action, edit);
+    QFETCH(const bool, isSwitch);
+    PlayedPreset preset;
+    QVERIFY(preset.prepare());
+    edit(preset);
+    const HeapPipes edited = preset.document.content().store;
+    preset.loadAtDevice(activeSlot);
+    preset.sync.blockMidiControl(); // polls
+
+    QCOMPARE(preset.switches, isSwitch ? QList{activeSlot} : QList<int>());
+    QCOMPARE(preset.sync.status(), isSwitch ? Status::OutOfStep : Status::InStep);
+    QCOMPARE(difference(preset.document.content().store, isSwitch ? edited : preset.onDevice()),
+             "");
+}
+
+void PresetSwitchTest::writesNothingIntoOtherPreset_data()
+{
+    QTest::addColumn<Action>("action");
+
+    const auto row = [](const char *name, Action action) { QTest::newRow(name) << action; };
+    row("new row", [](PlayedPreset &preset) { addRows(preset.document, {"Input > Output"}); });
+    row("mapping", [](PlayedPreset &preset) { preset.document.mapParameter(1, 7, {}); });
+    row("port name", [](PlayedPreset &preset) { preset.sync.setPortName(PortDir::Input, 0, "A"); });
+    row("comments", [](PlayedPreset &preset) { preset.sync.setAnnotations({}); });
+    row("store", [](PlayedPreset &preset) { QVERIFY(!preset.sync.saveDevice(activeSlot, false)); });
+}
+
+void PresetSwitchTest::writesNothingIntoOtherPreset()
+{
+    QFETCH(const Action, action);
+    PlayedPreset preset;
+    QVERIFY(preset.prepare());
+    preset.loadAtDevice(otherSlot);
+    preset.zentrix.device.takeRequests();
+    action(preset);
+
+    QVERIFY(std::ranges::none_of(preset.zentrix.device.takeRequests(), changesPreset));
+    QCOMPARE(preset.switches, QList{otherSlot});
+    QCOMPARE(preset.sync.status(), Status::OutOfStep);
+    QVERIFY(preset.zentrix.errors.empty());
+}
+
+void PresetSwitchTest::noticesSwitchWhileCatchingUp()
+{
+    PlayedPreset preset;
+    QVERIFY(preset.prepare());
+    const auto flood = [&preset] {
+        preset.zentrix.device.with([](SimulatedMemory &memory) {
+            if (memory.probeStream.size() < 6000)
+                memory.probeStream += QByteArray::fromHex("ff82 0005 01 f8").repeated(1000);
+        });
+    };
+    connect(&preset.sync, &ZentrixSync::probedEvents, flood);
+    flood();
+    preset.sync.blockMidiControl(); // polls, and leaves events behind
+    preset.loadAtDevice(otherSlot);
+    QTRY_COMPARE_WITH_TIMEOUT(preset.switches, QList{otherSlot}, patience);
+}
+
+void PresetSwitchTest::findsKnobTurnOfLostAnswer()
+{
+    PlayedPreset preset;
+    QVERIFY(preset.prepare());
+    preset.turnKnob();
+    preset.zentrix.device.fail(request::readBytes(V::ChangedPipes), SimulatedDevice::Fault::Silent);
+    preset.sync.blockMidiControl();
+    QCOMPARE(preset.difference(), "");
+    QVERIFY(preset.switches.isEmpty());
+}
+
+// An edit of several steps polls while the device has none of them yet.
+void PresetSwitchTest::takesKnobTurnDuringEditForNoSwitch()
+{
+    PlayedPreset preset;
+    QVERIFY(preset.prepare());
+    preset.turnKnob();
+    preset.sync.pipesListener().onBeginUpdate();
+    preset.addPipeBehindTranspose();
+    preset.sync.blockMidiControl();
+    preset.sync.pipesListener().onEndUpdate();
+    preset.sync.blockMidiControl();
+    QVERIFY(preset.switches.isEmpty());
+    QCOMPARE(preset.difference(), "");
+}
+
+QTEST_MAIN(PresetSwitchTest)
+#include "preset_switch_test.moc"
