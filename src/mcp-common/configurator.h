@@ -1,0 +1,62 @@
+#pragma once
+
+#include "core/result.h"
+
+#include <QStringList>
+#include <QVector>
+
+class QProcess;
+
+// How the editor runs zentrix-mcp-config, which alone touches the files of AI clients, and reads
+// its reports. Failures are sentences for the user.
+
+// Empty when the program is not there. In an AppImage it is the AppImage, whose launcher must be
+// told by configuratorArguments() which program is meant.
+QString findConfigurator();
+QStringList configuratorArguments(const QStringList &arguments);
+// The two together. The process tells the rest, also that it could not be started.
+Result<> startConfigurator(QProcess &process, const QStringList &arguments);
+// The report of a run that has finished. Of a failed one its own words, or else `silentFailure`.
+Result<QByteArray> configuratorOutput(QProcess &process,
+                                      const QString &silentFailure = "zentrix-mcp-config failed");
+
+enum class ToolStatus { NotDetected, Unconfigured, Outdated, Configured };
+QString toolStatusWord(ToolStatus status); // as the reports say it
+
+// One AI client.
+struct ConfiguratorToolEntry {
+    QString id, name, website;
+    ToolStatus status = ToolStatus::NotDetected;
+    QString configPath;
+    QStringList configPaths;
+    QString error;
+    bool restartToApply = false;
+
+    bool isLinked() const
+    {
+        return status == ToolStatus::Configured || status == ToolStatus::Outdated;
+    }
+};
+
+struct ConfiguratorToolsReply {
+    QVector<ConfiguratorToolEntry> tools; // by name
+    int ignoredCount = 0; // entries that are malformed, one too many, or tell of an error
+};
+
+// Where a report has each tool's status.
+constexpr char checkStateKey[] = "mcp_state", changeStateKey[] = "status";
+Result<ConfiguratorToolsReply> parseToolsReply(const QByteArray &report, const char *stateKey);
+
+// What a user enters into a client by hand.
+struct ConfiguratorManualReply {
+    QString mcpCommand;
+    QStringList mcpArguments;
+    QString auguryCommand;
+    QStringList auguryArguments;
+    QStringList passthroughEnvironment; // names of variables that zentrix-augury needs
+    QString help;
+};
+
+Result<ConfiguratorManualReply> parseManualReply(const QByteArray &report);
+// The limit holds for the start, and again for the run.
+Result<ConfiguratorManualReply> loadManualInstructionsBlocking(int limitMs);
