@@ -1,0 +1,122 @@
+#include "mcp-config/files.h"
+
+#include <cerrno>
+#include <filesystem>
+#include <fstream>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::file_type typeOf(const std::string &path)
+{
+    std::error_code unknown;
+    return fs::status(path, unknown).type();
+}
+
+// The end of a chain of symbolic links, which need not exist yet.
+std::string linkTarget(fs::path path)
+{
+    constexpr int longestChain = 40;
+    std::error_code noLink;
+    for (int i = 0; i < longestChain; ++i) {
+        const fs::path next = fs::read_symlink(path, noLink);
+        if (noLink)
+            break;
+        path = path.parent_path() / next;
+    }
+    return path;
+}
+
+bool writeAndClose(int file, std::string_view text)
+{
+    for (ssize_t count; !text.empty() && (count = write(file, text.data(), text.size())) > 0;)
+        text.remove_prefix(count);
+    const bool written = text.empty() && fsync(file) == 0;
+    return close(file) == 0 && written;
+}
+
+mode_t modeOfNewFiles()
+{
+    const mode_t mask = umask(0);
+    umask(mask);
+    return 0666 & ~mask;
+}
+
+// Gives `file` the mode and owner of `path`, whose place it will take. A rename would pass over a
+// write protection, so that is refused here.
+bool prepareToReplace(int file, const std::string &path)
+{
+    struct stat old;
+    if (stat(path.c_str(), &old) != 0)
+        return errno == ENOENT && fchmod(file, modeOfNewFiles()) == 0;
+    if ((old.st_mode & 0222) == 0 || access(path.c_str(), W_OK) != 0)
+        return false;
+    [[maybe_unused]] const int onlyRootMay = fchown(file, old.st_uid, old.st_gid);
+    return fchmod(file, old.st_mode & 0777) == 0;
+}
+
+} // namespace
+
+bool isDirectory(const std::string &path) { return typeOf(path) == fs::file_type::directory; }
+
+bool isRegularFile(const std::string &path) { return typeOf(path) == fs::file_type::regular; }
+
+bool isMissing(const std::string &path) { return typeOf(path) == fs::file_type::not_found; }
+
+bool makeDirectories(const std::string &path)
+{
+    fs::path reached;
+    for (const fs::path &level : fs::path(path)) {
+        reached /= level;
+        if (mkdir(reached.c_str(), 0755) != 0 && errno != EEXIST)
+            return false;
+    }
+    return !path.empty();
+}
+
+bool makeParentDirectories(const std::string &path)
+{
+    const fs::path parent = fs::path(path).parent_path();
+    return !path.empty() && (parent.empty() || makeDirectories(parent));
+}
+
+std::optional<std::string> readWholeFile(const std::string &path)
+{
+    if (!isRegularFile(path))
+        return std::nullopt;
+    std::ifstream file(path, std::ios::binary);
+    std::string text;
+    for (char piece[4096]; file.read(piece, sizeof piece).gcount() > 0;)
+        text.append(piece, file.gcount());
+    return file.eof() ? std::optional(text) : std::nullopt;
+}
+
+bool writeWholeFile(const std::string &path, std::string_view text)
+{
+    const std::string target = linkTarget(path);
+    std::string draft = target + ".XXXXXX";
+    const int file = mkstemp(draft.data());
+    if (file < 0)
+        return false;
+    const bool mayReplace = prepareToReplace(file, target);
+    if (writeAndClose(file, text) && mayReplace && rename(draft.c_str(), target.c_str()) == 0)
+        return true;
+    unlink(draft.c_str());
+    return false;
+}
+
+Creation createPrivateFile(const std::string &path, std::string_view text)
+{
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+    if (file < 0)
+        return errno == EEXIST ? Creation::NameTaken : Creation::Failed;
+    if (writeAndClose(file, text))
+        return Creation::Done;
+    unlink(path.c_str());
+    return Creation::Failed;
+}

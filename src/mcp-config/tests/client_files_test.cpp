@@ -1,0 +1,321 @@
+#include "mcp-config/tests/configurator_home.h"
+
+#include "testing/full_disk.h"
+
+#include <QTest>
+
+#include <sys/stat.h>
+
+namespace {
+
+// What the operations report, each by its beginning, and what they leave of the file.
+struct Case {
+    QByteArray before;
+    QString checked;
+    QString installed = "configured";
+    QByteArray linked = {}; // null: any text
+    QString uninstalled = "unconfigured";
+    QByteArray after = {}; // null: as before
+};
+
+const QString malformed = "config file is malformed: ";
+const QString notFound = "generated config is invalid: entries not found";
+const QString stillPresent = "result config is invalid: entries still present";
+const QByteArray bom = "\xEF\xBB\xBF";
+
+// A file that is refused by all three operations.
+Case broken(const QByteArray &text, const QString &reason)
+{
+    return {text, reason, malformed + reason, {}, malformed + reason};
+}
+
+// Our entries in a JSON file of this indentation.
+QByteArray jsonEntries(const QByteArray &unit)
+{
+    return QByteArray(R"(>>"zentrix-mcp": {
+>>>"command": "/opt/Zentrix",
+>>>"args": ["--zentrix-mcp"]
+>>},
+>>"zentrix-augury": {
+>>>"command": "/opt/Zentrix",
+>>>"args": ["--zentrix-augury-mcp"]
+>>}
+)")
+        .replace('>', unit);
+}
+
+const QByteArray tomlEntries = R"([mcp_servers.zentrix-mcp]
+command = '/opt/Zentrix'
+args = ["--zentrix-mcp"]
+
+[mcp_servers.zentrix-augury]
+command = '/opt/Zentrix'
+args = ["--zentrix-augury-mcp"]
+env_vars = ["DBUS_SESSION_BUS_ADDRESS", "XDG_RUNTIME_DIR", "XDG_DATA_HOME"]
+)";
+
+QByteArray withCrLf(QByteArray text) { return text.replace('\n', "\r\n"); }
+
+mode_t modeOf(const QString &path)
+{
+    struct stat status;
+    return stat(qPrintable(path), &status) == 0 ? status.st_mode & 0777 : 0;
+}
+
+// A home with a JSON client ("cursor") or the TOML client ("codex").
+struct ClientHome : ConfiguratorHome {
+    explicit ClientHome(const QString &id)
+        : tool(id), file(filePath(id == "codex" ? ".codex/config.toml" : ".cursor/mcp.json"))
+    {
+        variables["APPIMAGE"] = "/opt/Zentrix";
+        QFileInfo(file).dir().mkpath(".");
+    }
+
+    QString run(const QString &operation) const { return outcome(operation, tool); }
+
+    // A change must leave a private backup of the old text; a failure must change nothing.
+    void expect(const QString &operation, const QString &wanted) const
+    {
+        const QByteArray before = fileBytes(file);
+        const QFileInfoList oldBackups = backups(tool);
+        const QString got = run(operation);
+        QVERIFY2(got.startsWith(wanted), qPrintable(operation + ": " + got));
+        if (fileBytes(file) == before)
+            return;
+        QVERIFY(operation != "check" && got.endsWith("configured"));
+        QFileInfoList added = backups(tool);
+        for (const QFileInfo &old : oldBackups)
+            added.removeOne(old);
+        QCOMPARE(added.size(), 1);
+        QCOMPARE(fileBytes(added[0].filePath()), before);
+        QCOMPARE(modeOf(added[0].filePath()), 0600u);
+    }
+
+    const QString tool, file;
+};
+
+void linkAndUnlink(const QString &tool, const Case &expected)
+{
+    const ClientHome home(tool);
+    putFile(home.file, expected.before);
+    home.expect("check", expected.checked);
+    home.expect("install", expected.installed);
+    const QByteArray linked = fileBytes(home.file);
+    if (!expected.linked.isNull())
+        QCOMPARE(linked, expected.linked);
+    if (expected.installed == "configured") {
+        const int backups = home.backups(tool).size();
+        home.expect("install", "configured");
+        QCOMPARE(fileBytes(home.file), linked);
+        QCOMPARE(home.backups(tool).size(), backups);
+    }
+    home.expect("uninstall", expected.uninstalled);
+    QCOMPARE(fileBytes(home.file), expected.after.isNull() ? expected.before : expected.after);
+}
+
+void addBothFormats()
+{
+    QTest::addColumn<QString>("tool");
+    QTest::addColumn<QByteArray>("text");
+    QTest::newRow("JSON") << "cursor" << QByteArray("{\"token\": \"secret\"}");
+    QTest::newRow("TOML") << "codex" << QByteArray("token = 'secret'\n");
+}
+
+} // namespace
+
+Q_DECLARE_METATYPE(Case)
+
+// The real program at work on files as users have them.
+class ClientFilesTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    // clang-format off
+    void jsonFiles_data()
+    {
+        QTest::addColumn<Case>("expected");
+        const QByteArray emptied = "{\n  \"mcpServers\": {\n  }\n}";
+        QTest::newRow("empty object") << Case{
+            .before = "{}", .checked = "unconfigured",
+            .linked = "{\n  \"mcpServers\": {\n" + jsonEntries("  ") + "  }\n}", .after = emptied};
+        QTest::newRow("byte-order mark") << Case{
+            .before = bom + "{}", .checked = "unconfigured", .after = bom + emptied};
+
+        const QByteArray head = "{\n    \"z\" : 1.50,\n    \"mcpServers\": {\n"
+                                "        \"git\": {\"args\": [\"}\\\"\", \"zentrix-mcp\"]}";
+        const QByteArray tail = "    },\n    \"a\": {\"zentrix-mcp\": \"\\u00e4\"}\n}\n";
+        QTest::newRow("other servers and settings") << Case{
+            .before = head + '\n' + tail, .checked = "unconfigured",
+            .linked = head + ",\n" + jsonEntries("    ") + tail, .after = head + tail};
+        QTest::newRow("tabs and CR LF") << Case{
+            .before = "{\r\n\t\"mcpServers\": {\r\n\t}\r\n}\r\n", .checked = "unconfigured",
+            .linked = "{\r\n\t\"mcpServers\": {\n" + jsonEntries("\t") + "\t}\r\n}\r\n",
+            .after = "{\r\n\t\"mcpServers\": {\n\t}\r\n}\r\n"};
+
+        const auto servers = [](const QByteArray &members) {
+            return "{\n  \"mcpServers\": {\n" + members + "  }\n}";
+        };
+        const QByteArray ours = jsonEntries("  ");
+        const QByteArray old = "    \"zentrix-mcp\": {\"command\": \"/old\"}";
+        QTest::newRow("up to date, with an extra member") << Case{
+            .before = servers(QByteArray(ours).replace("\"args\"", "\"trust\": true, \"args\"")),
+            .checked = "configured", .after = emptied};
+        QTest::newRow("an extra argument") << Case{
+            .before = servers(QByteArray(ours).replace("-mcp\"]", "-mcp\", \"-v\"]")),
+            .checked = "outdated", .linked = servers(ours), .after = emptied};
+        QTest::newRow("an entry twice") << Case{
+            .before = servers(old + ",\n" + old + '\n'), .checked = "outdated",
+            .linked = servers(ours), .after = emptied};
+        QTest::newRow("an escaped name") << Case{
+            .before = servers("\"zentrix\\u002dmcp\": {}"), .checked = "outdated",
+            .installed = notFound, .uninstalled = stillPresent};
+
+        QTest::newRow("a list") << Case{"[{}]", "unconfigured", notFound};
+        QTest::newRow("servers are no object") << Case{
+            "{\"mcpServers\": null}", "unconfigured", "generated config is invalid: "};
+        QTest::newRow("a comment") << Case{
+            "{\n// mine\n}", "Illegal comment at line 2", malformed + "Illegal comment"};
+        QTest::newRow("a trailing comma") << Case{
+            "{\"a\": 1,}", "Extra comma", malformed + "Extra comma"};
+        QTest::newRow("a comment and an entry") << broken(servers(old + "// x\n"), "Illegal comment");
+        QTest::newRow("cut short") << broken("{\"mcpServers\": {" + old, "Unexpected end of file");
+        QTest::newRow("empty") << broken("", "Unexpected end of file");
+        QTest::newRow("not JSON") << broken("<html>", "JSON syntax_error");
+    }
+    void jsonFiles()
+    {
+        QFETCH(Case, expected);
+        linkAndUnlink("cursor", expected);
+    }
+
+    void tomlFiles_data()
+    {
+        QTest::addColumn<Case>("expected");
+        const QByteArray settings = "# mine\nmodel   = \"large\" # why\n"
+                                    "notes = '''\n[mcp_servers.zentrix-mcp]\n'''\n";
+        const QByteArray other = "  [mcp_servers.git]\n  command = \"git-mcp\"\n";
+        const QByteArray old = "[mcp_servers.\"zentrix\\u002dmcp\"]\ncommand = '/old'\n# gone\n\n";
+        const QByteArray list = "[[profiles]]\nname = 'a'\n";
+        const QByteArray env = "[mcp_servers.zentrix-mcp.env]\nDEBUG = '1'\n";
+        QTest::newRow("empty") << Case{.before = "", .checked = "unconfigured", .linked = tomlEntries};
+        QTest::newRow("comments and other servers") << Case{
+            .before = settings + other, .checked = "unconfigured",
+            .linked = settings + other + '\n' + tomlEntries};
+        QTest::newRow("CR LF") << Case{
+            .before = withCrLf(other), .checked = "unconfigured",
+            .linked = withCrLf(other + '\n' + tomlEntries)};
+        QTest::newRow("no last line break") << Case{
+            .before = "a = 1", .checked = "unconfigured", .linked = "a = 1\n\n" + tomlEntries,
+            .after = "a = 1\n"};
+        QTest::newRow("old entry in the middle") << Case{
+            .before = settings + old + list + other + "\n\n", .checked = "outdated",
+            .linked = settings + list + other + '\n' + tomlEntries, .after = settings + list + other};
+        QTest::newRow("byte-order mark") << Case{
+            .before = bom + old + other, .checked = "outdated",
+            .linked = bom + other + '\n' + tomlEntries, .after = bom + other};
+        QTest::newRow("the user's sub-table") << Case{
+            .before = other + old + env, .checked = "outdated",
+            .linked = other + env + '\n' + tomlEntries, .after = other};
+        QTest::newRow("more variables passed on") << Case{
+            .before = QByteArray(tomlEntries).replace("[\"DBUS", "[\"LANG\", \"DBUS"),
+            .checked = "configured", .after = ""};
+        QTest::newRow("a variable missing") << Case{
+            .before = QByteArray(tomlEntries).replace(", \"XDG_DATA_HOME\"", ""),
+            .checked = "outdated", .linked = tomlEntries, .after = ""};
+
+        QTest::newRow("inline table") << Case{
+            "[mcp_servers]\nzentrix-mcp = {command = '/old'}\n", "outdated",
+            "generated config is invalid: ", {}, stillPresent};
+        QTest::newRow("dotted keys") << Case{
+            "mcp_servers.zentrix-mcp.command = '/old'\n", "outdated",
+            "generated config is invalid: ", {}, stillPresent};
+        QTest::newRow("an entry twice") << broken(old + old, "[error]");
+        QTest::newRow("not UTF-8") << broken("name = 'J\xF6rg'\n", "[error]");
+    }
+    void tomlFiles()
+    {
+        QFETCH(Case, expected);
+        linkAndUnlink("codex", expected);
+    }
+    // clang-format on
+
+    void keepsUsersVariablesOfAugury()
+    {
+        ClientHome home("cursor");
+        home.variables["XDG_RUNTIME_DIR"] = "/run/1";
+        putFile(home.file, R"({"mcpServers": {"zentrix-augury": {"env": {
+            "XDG_RUNTIME_DIR": 5, "XDG_DATA_HOME": "/old", "PROXY": [1]}}}})");
+        home.expect("install", "configured");
+        QVERIFY(fileBytes(home.file).contains(
+            R"("zentrix-augury": {"args":["--zentrix-augury-mcp"],"command":"/opt/Zentrix",)"
+            R"("env":{"PROXY":[1],"XDG_RUNTIME_DIR":"${env:XDG_RUNTIME_DIR}"}})"));
+        home.variables.remove("XDG_RUNTIME_DIR");
+        home.expect("check", "outdated");
+    }
+
+    void makesMissingFileOnlyToLink_data() { addBothFormats(); }
+    void makesMissingFileOnlyToLink()
+    {
+        QFETCH(QString, tool);
+        ClientHome home(tool);
+        home.variables["APPIMAGE"] = "/opt/Ann's \"new\"\\\tZentrix";
+        QCOMPARE(home.run("uninstall"), "unconfigured");
+        QVERIFY(!QFile::exists(home.file));
+        QCOMPARE(home.run("install"), "configured");
+        QCOMPARE(home.run("check"), "configured");
+        QVERIFY(home.backups(tool).isEmpty());
+    }
+
+    void leavesUnreadableFileAlone_data() { addBothFormats(); }
+    void leavesUnreadableFileAlone()
+    {
+        QFETCH(QString, tool);
+        const ClientHome home(tool);
+        QDir().mkpath(home.file);
+        QCOMPARE(home.run("check"), "unconfigured");
+        QCOMPARE(home.run("install"), "could not read config file");
+        QCOMPARE(home.run("uninstall"), "could not read config file");
+    }
+
+    void keepsLinkAndMode_data() { addBothFormats(); }
+    void keepsLinkAndMode()
+    {
+        QFETCH(QString, tool);
+        QFETCH(QByteArray, text);
+        const ClientHome home(tool);
+        const QString target = home.filePath("dotfiles/client");
+        putFile(target, text);
+        chmod(qPrintable(target), 0640);
+        QFile::link("../dotfiles/client", home.file);
+        home.expect("install", "configured");
+        QVERIFY(QFileInfo(home.file).isSymLink());
+        QVERIFY(fileBytes(target).contains("zentrix-augury"));
+        QCOMPARE(modeOf(target), 0640u);
+        QVERIFY(QRegExp(R"(\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d(-01\.json|\.toml))")
+                    .exactMatch(home.backups(tool).value(0).fileName()));
+    }
+
+    void changesNothingWhereItCannotWrite_data() { addBothFormats(); }
+    void changesNothingWhereItCannotWrite()
+    {
+        QFETCH(QString, tool);
+        QFETCH(QByteArray, text);
+        const ClientHome home(tool);
+        putFile(home.file, text);
+        const auto installWithRoomFor = [&home](int bytes) {
+            const FullDisk disk(bytes);
+            return home.run("install");
+        };
+        QCOMPARE(installWithRoomFor(5), "backup failed");
+        QVERIFY(home.backups(tool).isEmpty());
+        QCOMPARE(installWithRoomFor(100), "could not write config file");
+        chmod(qPrintable(home.file), 0444);
+        QCOMPARE(home.run("install"), "could not write config file");
+        QCOMPARE(fileBytes(home.file), text);
+        QCOMPARE(QFileInfo(home.file).dir().entryList(QDir::Files).size(), 1);
+    }
+};
+
+QTEST_GUILESS_MAIN(ClientFilesTest)
+#include "client_files_test.moc"
