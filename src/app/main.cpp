@@ -116,6 +116,7 @@ int main(int argc, char *argv[])
     withoutOpenGl.reset();
     if (!options.scenes.isEmpty())
         return renderScenes(window, options.scenes);
+    QTimer::singleShot(500, &window.aiTools(), &AiTools::start);
     QTimer::singleShot(1000, prepareParameterBrowser);
     return QApplication::exec();
 }

@@ -92,6 +92,7 @@ void MainWindow::connectParts()
             &Workbench::setDescriptionModified);
     for (const QScreen *const screen : QGuiApplication::screens())
         connect(screen, &QScreen::logicalDotsPerInchChanged, this, &MainWindow::onDpiChanged);
+    connect(&m_aiTools, &AiTools::contextHelpRequested, this, &MainWindow::showHelp);
     connect(m_palette, &PipesList::pipeChosen, m_grid, &PipelineView::addPipe);
     connect(m_grid, &PipelineView::removableChanged, this, updateActions);
     connect(m_grid, &PipelineView::selectedPipeChanged, this, &MainWindow::onSelectedPipeChanged);

@@ -2,6 +2,7 @@
 
 #include "app/document_questions.h"
 #include "app/properties_states.h"
+#include "automation/ai_tools.h"
 #include "base/pages.h"
 #include "views/commands.h"
 #include "views/properties/property_roles.h"
@@ -33,6 +34,7 @@ public:
     ~MainWindow() override;
 
     Workbench &workbench() { return m_bench; }
+    AiTools &aiTools() { return m_aiTools; }
     PipelineModel &document() { return m_document; }
 
     // Documents: main_window_documents.cpp. False when the user or the file says no; then the open
@@ -127,6 +129,7 @@ private:
     PipelineModel &m_document = m_bench.document();
     ZentrixSync &m_sync = m_bench.sync();
     Commands m_commands{*this};
+    AiTools m_aiTools{*this};
     DocumentQuestions m_questions{*this};
     MidiMappings::param_info_t m_latestMapping{}; // the next one begins like it
 

@@ -78,6 +78,7 @@ void MainWindow::createMenus()
         {"actionFeedback",      tr("Send &Feedback"), "",
          [] { openMakerPage("/zentrix/feedback/"); }},
     });
+    m_aiTools.addCommands(m_commands);
 
     // Elsewhere, Delete has other work to do.
     m_commands.action("actionRemove").setShortcutContext(Qt::WidgetShortcut);
@@ -149,4 +150,6 @@ void MainWindow::createToolBar()
     addTools({"actionUndo", "actionRedo"});
     bar->addSeparator();
     addTools({"actionConnect"});
+    bar->addSeparator();
+    addTools({"actionConfigureAiTools"});
 }

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "mcp-common/configurator.h"
+
+#include <QTableWidget>
+
+// The AI clients, a row each: the name as a link to the client's web page, the status, and a
+// button that links or unlinks it.
+class ToolsTable : public QTableWidget
+{
+    Q_OBJECT
+
+public:
+    enum Column { ToolColumn, StatusColumn, ActionColumn, ColumnCount };
+
+    explicit ToolsTable(QWidget *parent);
+
+    void populate(const QVector<ConfiguratorToolEntry> &tools);
+    void setButtonsEnabled(bool enabled); // of the rows that are there now
+
+signals:
+    void actionClicked(const ConfiguratorToolEntry &tool);
+
+protected:
+    bool viewportEvent(QEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+
+private:
+    void setTexts(int row, const ConfiguratorToolEntry &tool);
+    QWidget *addButton(int row, const ConfiguratorToolEntry &tool);
+    QString linkAt(const QPoint &position) const; // empty beside the names
+};
