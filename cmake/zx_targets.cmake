@@ -17,6 +17,29 @@ function(zx_qt)
     endforeach()
 endfunction()
 
+# zx_link_whole(program...)
+# Links every object of the rooms that a program uses. Of a symbol that is defined twice the linker
+# would otherwise take the first it meets, without a word.
+function(zx_link_whole)
+    foreach(program IN LISTS ARGN)
+        set(rooms "")
+        get_target_property(waiting ${program} LINK_LIBRARIES)
+        while(NOT waiting STREQUAL "")
+            list(POP_FRONT waiting library)
+            if(TARGET ${library} AND NOT library IN_LIST rooms)
+                get_target_property(type ${library} TYPE)
+                if(type STREQUAL STATIC_LIBRARY)
+                    list(APPEND rooms ${library})
+                    get_target_property(below ${library} LINK_LIBRARIES)
+                    list(APPEND waiting ${below})
+                endif()
+            endif()
+        endwhile()
+        list(JOIN rooms , rooms)
+        set_target_properties(${program} PROPERTIES LINK_LIBRARY_OVERRIDE WHOLE_ARCHIVE,${rooms})
+    endforeach()
+endfunction()
+
 # zx_tests(library test...)
 # Each test is tests/<test>.cpp with a Qt Test class in it. It runs headless, in a home
 # of its own and away from the session bus: it never touches the settings or keyring of its user.

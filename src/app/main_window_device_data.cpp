@@ -1,12 +1,12 @@
 #include "app/file_names.h"
 #include "app/main_window.h"
+#include "core/replace_file.h"
 #include "device/device_data_file.h"
 #include "views/dialogs/progress_dialog.h"
 
 #include <QDir>
 #include <QElapsedTimer>
 #include <QMessageBox>
-#include <QSaveFile>
 
 namespace {
 
@@ -40,10 +40,8 @@ void MainWindow::exportDeviceData()
         const TransferProgress progress(m_sync, tr("Reading device memory..."), this);
         return m_sync.exportDump();
     }();
-    QSaveFile file(path);
-    const bool isWritten = dump.valid && file.open(QIODevice::WriteOnly) &&
-                           writeDeviceData(file, dump) && file.commit();
-    if (!isWritten)
+    const auto write = [&dump](QIODevice &file) { return writeDeviceData(file, dump); };
+    if (!dump.valid || !replaceFile(path, write))
         report(
             failed(tr("Failed exporting device data to %1!").arg(QDir::toNativeSeparators(path))));
 }

@@ -1,11 +1,12 @@
 #include "catalog/database_files.h"
 
+#include "core/replace_file.h"
+
 #include <QCryptographicHash>
 #include <QDir>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QLocale>
-#include <QSaveFile>
 #include <QTemporaryFile>
 
 #include <algorithm>
@@ -30,12 +31,6 @@ QByteArray sha256(const QString &path)
     QFile file(path);
     QCryptographicHash hash(QCryptographicHash::Sha256);
     return file.open(QFile::ReadOnly) && hash.addData(&file) ? hash.result().toHex() : "";
-}
-
-bool saveFile(const QString &path, const QByteArray &bytes)
-{
-    QSaveFile file(path);
-    return file.open(QFile::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
 }
 
 bool isDatabase(const QByteArray &bytes)
@@ -136,14 +131,14 @@ QString installDatabaseUpdate(const QByteArray &bytes, const QDateTime &released
         if (sha256(path) != hash.toLatin1())
             return refuse(
                 QObject::tr("An existing database update is damaged. Remove it and try again."));
-    } else if (!saveFile(path, bytes)) {
+    } else if (!replaceFile(path, bytes)) {
         return refuse(QObject::tr("Cannot save the database update."));
     }
     const QJsonObject note{
         {"released_at", released.toUTC().toString(Qt::ISODate)},
         {"sha256",      hash                                  }
     };
-    if (!saveFile(releaseNote(path), QJsonDocument(note).toJson()))
+    if (!replaceFile(releaseNote(path), QJsonDocument(note).toJson()))
         return refuse(QObject::tr("Cannot save the database release date."));
     return path;
 }

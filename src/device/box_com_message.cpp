@@ -61,31 +61,28 @@ constexpr int pipeByteOrder[] = {10, 11, 3, 2, 1, 0, 7, 6, 5, 4, 9, 8};
 
 } // namespace
 
-QDataStream &operator<<(QDataStream &stream, const pipe_t &record)
+void writeWireField(QDataStream &stream, const pipe_t &record)
 {
     for (const int i : pipeByteOrder)
         stream << record[i];
-    return stream;
 }
 
-QDataStream &operator>>(QDataStream &stream, pipe_t &record)
+void readWireField(QDataStream &stream, pipe_t &record)
 {
     for (const int i : pipeByteOrder)
         stream >> record[i];
-    return stream;
 }
 
-QDataStream &operator<<(QDataStream &stream, const ParamMapping &record)
+void writeWireField(QDataStream &stream, const ParamMapping &record)
 {
-    return stream << qFromLittleEndian(std::bit_cast<quint64>(record));
+    stream << qFromLittleEndian(std::bit_cast<quint64>(record));
 }
 
-QDataStream &operator>>(QDataStream &stream, ParamMapping &record)
+void readWireField(QDataStream &stream, ParamMapping &record)
 {
     quint64 bytes = 0;
     stream >> bytes;
     record = std::bit_cast<ParamMapping>(qToLittleEndian(bytes));
-    return stream;
 }
 
 QByteArray encodeMessage(const BoxComMessage &message, bool isReply, quint8 sequence)

@@ -42,11 +42,14 @@ enum class Opcode : quint8 {
     ReadValueArg
 };
 
-// Records travel in an order of their own.
-QDataStream &operator<<(QDataStream &stream, const pipe_t &record);
-QDataStream &operator>>(QDataStream &stream, pipe_t &record);
-QDataStream &operator<<(QDataStream &stream, const ParamMapping &record);
-QDataStream &operator>>(QDataStream &stream, ParamMapping &record);
+// A field of a message. Numbers travel with the highest byte first, records in an order of their
+// own.
+void writeWireField(QDataStream &stream, const auto &number) { stream << number; }
+void writeWireField(QDataStream &stream, const pipe_t &record);
+void writeWireField(QDataStream &stream, const ParamMapping &record);
+void readWireField(QDataStream &stream, auto &number) { stream >> number; }
+void readWireField(QDataStream &stream, pipe_t &record);
+void readWireField(QDataStream &stream, ParamMapping &record);
 
 // A request or a reply without its sequence number.
 struct BoxComMessage {
@@ -130,7 +133,7 @@ BoxComMessage BoxComMessage::make(Opcode opcode, const Fields &...fields)
 {
     BoxComMessage message{opcode, {}, {}};
     QDataStream stream(&message.fields, QIODevice::WriteOnly);
-    ((stream << fields), ...);
+    (writeWireField(stream, fields), ...);
     return message;
 }
 
@@ -138,6 +141,6 @@ template <typename... Fields> std::tuple<Fields...> BoxComMessage::read() const
 {
     std::tuple<Fields...> values;
     QDataStream stream(fields);
-    std::apply([&stream](auto &...value) { ((stream >> value), ...); }, values);
+    std::apply([&stream](auto &...value) { (readWireField(stream, value), ...); }, values);
     return values;
 }

@@ -1,3 +1,6 @@
+#include "app/tests/handwritten_preset.h"
+#include "testing/files.h"
+
 #include <QDir>
 #include <QImage>
 #include <QJsonArray>
@@ -32,9 +35,10 @@ class EditorProgramTest : public QObject
     Q_OBJECT
 
 private slots:
+    void initTestCase() { putFile(m_folder.filePath("by-hand.zxp"), handwrittenPreset()); }
     void refusesWrongArguments_data();
     void refusesWrongArguments();
-    void rendersScenes();
+    void opensAPresetAndRendersScenes();
     void refusesUnknownScenes();
     void tellsWhenTheReportIsNotWritten();
 
@@ -69,6 +73,7 @@ QString EditorProgramTest::configuration(const QString &scene) const
         {"fixtureRoot",  "."              },
         {"outputFolder", "pictures"       },
         {"scenes",       QJsonArray{scene}},
+        {"preset",       "by-hand.zxp"    },
         {"width",        900              },
     };
     QFile file(m_folder.filePath(scene + ".json"));
@@ -77,7 +82,7 @@ QString EditorProgramTest::configuration(const QString &scene) const
     return file.fileName();
 }
 
-void EditorProgramTest::rendersScenes()
+void EditorProgramTest::opensAPresetAndRendersScenes()
 {
     const QDir settings = QStandardPaths::writableLocation(QStandardPaths::ConfigLocation);
     const Ended ended = runEditor({"--ui-test-config", configuration("main")});

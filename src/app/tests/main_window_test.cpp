@@ -1,10 +1,12 @@
 #include "app/main_window.h"
 
+#include "app/tests/handwritten_preset.h"
 #include "base/editor_window.h"
 #include "base/settings.h"
 #include "base/zoom.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/kind_table.h"
+#include "testing/full_disk.h"
 #include "testing/modal_dialog.h"
 #include "testing/probed_events.h"
 #include "views/grid/pipeline_view.h"
@@ -91,6 +93,9 @@ private slots:
     }
     void savesAndOpens_data();
     void savesAndOpens();
+    void writesTheBytesThatItOpened();
+    void fullDiskKeepsTheOldFile_data() { savesAndOpens_data(); }
+    void fullDiskKeepsTheOldFile();
     void opensADroppedFile();
     void damagedFileChangesNothing_data();
     void damagedFileChangesNothing();
@@ -133,6 +138,31 @@ void MainWindowTest::savesAndOpens()
     QCOMPARE(window.document().getDescription(), QString("Bass and pad"));
     QVERIFY(!window.isWindowModified());
     QVERIFY(window.document().getVersion() > version);
+}
+
+void MainWindowTest::writesTheBytesThatItOpened()
+{
+    write(path("by-hand.zxp"), handwrittenPreset());
+    MainWindow window;
+    QVERIFY(window.openPreset(path("by-hand.zxp")));
+    write(path("by-hand.zxp"), {});
+    QVERIFY(window.saveDocument());
+    QCOMPARE(bytesOf(path("by-hand.zxp")).toHex(), handwrittenPreset().toHex());
+}
+
+void MainWindowTest::fullDiskKeepsTheOldFile()
+{
+    QFETCH(QString, name);
+    const QString file = path("full-" + name);
+    write(file, "precious");
+    EditedWindow window;
+    const QStringList messages = chooseFile(file, [&window] {
+        const FullDisk disk(16);
+        window.saveDocument();
+    });
+    QVERIFY(messages.value(0).contains("couldn't be saved!"));
+    QCOMPARE(bytesOf(file), QByteArray("precious"));
+    QVERIFY(window.isWindowModified());
 }
 
 void MainWindowTest::opensADroppedFile()

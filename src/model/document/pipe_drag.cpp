@@ -22,6 +22,7 @@ public:
         m_stream << value;
         return *this;
     }
+    QDataStream &stream() { return m_stream; }
     void putInto(QMimeData &data, const char *format) const { data.setData(format, m_bytes); }
 
 private:
@@ -41,8 +42,8 @@ void readMappings(const QByteArray &bytes, std::vector<StoredPipe> &pipes)
         stream >> pipe >> count;
         for (int i = 0; i < count && !stream.atEnd(); ++i) {
             qint8 slot = 0;
-            ParamMapping mapping;
-            stream >> slot >> mapping;
+            stream >> slot;
+            const ParamMapping mapping = readStoredMapping(stream);
             if (slot >= 0)
                 mappings[pipe].push_back({mapping, 0, static_cast<std::uint8_t>(slot)});
         }
@@ -65,7 +66,7 @@ void write(QMimeData &data, const PipeDrag &drag)
     pipes << static_cast<qint32>(drag.source.column) << static_cast<qint32>(drag.source.row);
     qint32 mapped = 0;
     for (const StoredPipe &pipe : drag.pipes) {
-        pipes << pipe.record;
+        writeStoredPipe(pipes.stream(), pipe.record);
         mapped += pipe.mappings.empty() ? 0 : 1;
     }
     mappings << mapped;
@@ -73,8 +74,10 @@ void write(QMimeData &data, const PipeDrag &drag)
         if (drag.pipes[i].mappings.empty())
             continue;
         mappings << static_cast<qint32>(i) << static_cast<qint32>(drag.pipes[i].mappings.size());
-        for (const MidiMappings::param_info_t &info : drag.pipes[i].mappings)
-            mappings << static_cast<qint8>(info.slot) << info.mapping;
+        for (const MidiMappings::param_info_t &info : drag.pipes[i].mappings) {
+            mappings << static_cast<qint8>(info.slot);
+            writeStoredMapping(mappings.stream(), info.mapping);
+        }
     }
     pipes.putInto(data, pipesFormat);
     mappings.putInto(data, mappingsFormat);
@@ -103,8 +106,7 @@ std::optional<PipeDrag> readPipes(const QMimeData &data)
     stream >> column >> row;
     drag.source = {row, column};
     while (!stream.atEnd() && drag.pipes.size() < maxPipes) {
-        pipe_t pipe;
-        stream >> pipe;
+        const pipe_t pipe = readStoredPipe(stream);
         if (stream.status() != QDataStream::Ok || pipe.kind() == 0 || pipe.kind() >= kind::count)
             return {};
         drag.pipes.push_back({pipe, {}, {}});

@@ -269,11 +269,9 @@ std::vector<UpgradedPipe> upgradePipeRecord(pipe_t pipe, int format)
 
 std::vector<UpgradedPipe> readPipeRecord(QDataStream &stream, int format)
 {
+    if (format >= firstWithTenParameterBytes)
+        return upgradePipeRecord(readStoredPipe(stream), format);
     pipe_t pipe;
-    if (format >= firstWithTenParameterBytes) {
-        stream >> pipe;
-        return upgradePipeRecord(pipe, format);
-    }
     qint16 kindWord;
     qint32 low, middle;
     stream >> kindWord >> low >> middle;

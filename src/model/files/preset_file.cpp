@@ -1,5 +1,6 @@
 #include "model/files/preset_file.h"
 
+#include "core/replace_file.h"
 #include "model/document/pipeline_model.h"
 #include "model/document/synced_pipe_names.h"
 #include "model/files/preset_json_export.h"
@@ -8,7 +9,6 @@
 
 #include <QBuffer>
 #include <QDir>
-#include <QSaveFile>
 
 namespace {
 
@@ -58,19 +58,16 @@ bool PresetFile::write(const QString &path, const PresetContent &preset)
     m_warnings.clear();
     m_error.clear();
     const QString name = QDir::toNativeSeparators(path);
-    QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly)) {
-        m_error = tr("File %1 couldn't be opened for writing!").arg(name);
-        return false;
-    }
     QString problem;
-    const bool isWritten =
-        isJsonName(path) ? writeJson(file, preset, problem) : writePreset(file, preset);
-    if (isWritten && file.commit())
+    const auto saved = replaceFile(path, [&](QIODevice &file) {
+        return isJsonName(path) ? writeJson(file, preset, problem) : writePreset(file, preset);
+    });
+    if (saved)
         return true;
-    if (problem.isEmpty())
-        problem = file.errorString();
-    m_error = tr("File %1 couldn't be saved! %2").arg(name, problem);
+    m_error = saved.error().step == FileFailure::Opening
+                  ? tr("File %1 couldn't be opened for writing!").arg(name)
+                  : tr("File %1 couldn't be saved! %2")
+                        .arg(name, problem.isEmpty() ? saved.error().reason : problem);
     return false;
 }
 

@@ -53,7 +53,7 @@ Ordinals writeRows(QDataStream &stream, const MidiPipes &pipes)
         stream << portByte(pipes.pipe(first))
                << static_cast<qint16>(std::ranges::distance(chain.begin(), chain.end()));
         for (const pipe_id_t id : chain) {
-            stream << pipes.pipe(id);
+            writeStoredPipe(stream, pipes.pipe(id));
             ordinals[id] = ++ordinal;
         }
     }
@@ -67,8 +67,8 @@ void writeMappings(QDataStream &stream, const MidiMappings &mappings, const Ordi
         for (const std::uint16_t id : mappings.chain(slot)) {
             ParamMapping mapping;
             mappings.getEntry(id, mapping);
-            stream << static_cast<qint8>(ordinals[mapping.pipe]) << static_cast<qint8>(slot)
-                   << mapping;
+            stream << static_cast<qint8>(ordinals[mapping.pipe]) << static_cast<qint8>(slot);
+            writeStoredMapping(stream, mapping);
         }
     }
 }
@@ -137,8 +137,8 @@ bool readMappings(QDataStream &stream, int format, MidiMappings &mappings, const
         return false;
     for (int i = 0; i < count; ++i) {
         qint8 ordinal, slot;
-        ParamMapping mapping;
-        stream >> ordinal >> slot >> mapping;
+        stream >> ordinal >> slot;
+        ParamMapping mapping = readStoredMapping(stream);
         if (stream.status() != QDataStream::Ok)
             return false;
         if (format < firstWithMappingModes)

@@ -2,36 +2,36 @@
 
 #include <QtEndian>
 
-QDataStream &operator<<(QDataStream &stream, const pipe_t &pipe)
+#include <bit>
+
+namespace {
+
+constexpr int storedByteOrder[] = {10, 3, 2, 1, 0, 7, 6, 5, 4, 9, 8};
+
+} // namespace
+
+void writeStoredPipe(QDataStream &stream, const pipe_t &pipe)
 {
-    return stream << static_cast<qint8>(pipe[10]) << qFromLittleEndian<qint32>(&pipe.bytes[0])
-                  << qFromLittleEndian<qint32>(&pipe.bytes[4])
-                  << qFromLittleEndian<qint16>(&pipe.bytes[8]);
+    for (const int byte : storedByteOrder)
+        stream << pipe[byte];
 }
 
-QDataStream &operator>>(QDataStream &stream, pipe_t &pipe)
+pipe_t readStoredPipe(QDataStream &stream)
 {
-    qint8 kindByte;
-    qint32 low, middle;
-    qint16 high;
-    stream >> kindByte >> low >> middle >> high;
-    pipe = {};
-    pipe[10] = static_cast<std::uint8_t>(kindByte);
-    qToLittleEndian(low, &pipe.bytes[0]);
-    qToLittleEndian(middle, &pipe.bytes[4]);
-    qToLittleEndian(high, &pipe.bytes[8]);
-    return stream;
+    pipe_t pipe{};
+    for (const int byte : storedByteOrder)
+        stream >> pipe[byte];
+    return pipe;
 }
 
-QDataStream &operator<<(QDataStream &stream, const ParamMapping &mapping)
+void writeStoredMapping(QDataStream &stream, const ParamMapping &mapping)
 {
-    return stream << qFromLittleEndian<qint64>(&mapping);
+    stream << qFromLittleEndian(std::bit_cast<quint64>(mapping));
 }
 
-QDataStream &operator>>(QDataStream &stream, ParamMapping &mapping)
+ParamMapping readStoredMapping(QDataStream &stream)
 {
-    qint64 bits;
-    stream >> bits;
-    qToLittleEndian(bits, &mapping);
-    return stream;
+    quint64 bytes = 0;
+    stream >> bytes;
+    return std::bit_cast<ParamMapping>(qToLittleEndian(bytes));
 }

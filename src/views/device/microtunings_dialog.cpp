@@ -107,7 +107,7 @@ void MicrotuningsDialog::exportScala()
 {
     // The device may be gone when the user has found a name.
     const QString text = scalaText(*m_sync.device().microtuning(m_slot->currentIndex()));
-    exportFile(this, tr("Export As"), tr("Scala files (*.scl)"), [&text](QTextStream &file) {
+    exportFile(this, tr("Export As"), tr("Scala files (*.scl)"), "scl", [&text](QTextStream &file) {
         file.setCodec("UTF-8");
         file << text;
     });

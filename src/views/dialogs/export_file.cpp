@@ -1,26 +1,31 @@
 #include "views/dialogs/export_file.h"
 
+#include "core/replace_file.h"
+
 #include <QDir>
 #include <QFileDialog>
 #include <QMessageBox>
 #include <QTextStream>
 
-void exportFile(QWidget *parent, const QString &title, const QString &filter,
+void exportFile(QWidget *parent, const QString &title, const QString &filter, const QString &ending,
                 const std::function<void(QTextStream &)> &write)
 {
-    const QString path = QFileDialog::getSaveFileName(parent, title, {}, filter);
-    if (path.isEmpty())
+    QFileDialog dialog(parent, title, {}, filter);
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    dialog.setDefaultSuffix(ending);
+    if (dialog.exec() != QDialog::Accepted)
         return;
-    const auto complain = [parent, &path](const QString &text) {
-        QMessageBox::critical(parent, QObject::tr("Error"),
-                              text.arg(QDir::toNativeSeparators(path)));
-    };
-    QFile file(path);
-    if (!file.open(QIODevice::WriteOnly | QIODevice::Text))
-        return complain(QObject::tr("File %1 couldn't be opened for writing!"));
-    QTextStream stream(&file);
-    write(stream);
-    stream.flush();
-    if (stream.status() != QTextStream::Ok)
-        complain(QObject::tr("File %1 couldn't be written!"));
+    const QString path = dialog.selectedFiles().first();
+    const auto written = replaceFile(path, [&write](QIODevice &file) {
+        QTextStream stream(&file);
+        write(stream);
+        stream.flush();
+        return stream.status() == QTextStream::Ok;
+    });
+    if (written)
+        return;
+    const QString text = written.error().step == FileFailure::Opening
+                             ? QObject::tr("File %1 couldn't be opened for writing!")
+                             : QObject::tr("File %1 couldn't be written!");
+    QMessageBox::critical(parent, QObject::tr("Error"), text.arg(QDir::toNativeSeparators(path)));
 }

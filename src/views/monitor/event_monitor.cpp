@@ -201,7 +201,7 @@ void EventMonitor::exportCsv()
         progress.setValue(0);
         writeEventsCsv(file, m_events, [&progress](int done) { progress.setValue(done); });
     };
-    exportFile(this, tr("Export as CSV..."), tr("CSV files (*.csv)"), write);
+    exportFile(this, tr("Export as CSV..."), tr("CSV files (*.csv)"), "csv", write);
 }
 
 bool EventMonitor::eventFilter(QObject *watched, QEvent *event)

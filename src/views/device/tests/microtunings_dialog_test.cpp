@@ -1,5 +1,6 @@
 #include "views/device/microtunings_dialog.h"
 
+#include "testing/full_disk.h"
 #include "testing/linked_device.h"
 #include "testing/modal_dialog.h"
 
@@ -85,6 +86,13 @@ void MicrotuningsDialogTest::importsAndExports()
 
     QCOMPARE(shown.exchange("btnExport", write("out.scl", "old")), QStringList());
     QCOMPARE(bytesOf(path("out.scl")), QByteArray(pythagorean));
+    QCOMPARE(shown.exchange("btnExport", path("bare")), QStringList());
+    QCOMPARE(bytesOf(path("bare.scl")), QByteArray(pythagorean));
+
+    const FullDisk disk(4);
+    QCOMPARE(shown.exchange("btnExport", path("out.scl")),
+             QStringList("File " + path("out.scl") + " couldn't be written!"));
+    QCOMPARE(bytesOf(path("out.scl")), QByteArray(pythagorean));
 }
 
 void MicrotuningsDialogTest::tellsWhatWentWrong_data()
@@ -99,8 +107,6 @@ void MicrotuningsDialogTest::tellsWhatWentWrong_data()
     QTest::newRow("too long") << QByteArray("btnImport") << large << "Failed uploading to Zentrix!";
     QTest::newRow("no file") << QByteArray("btnExport") << "/proc/tuning.scl"
                              << "File /proc/tuning.scl couldn't be opened for writing!";
-    QTest::newRow("disk is full") << QByteArray("btnExport") << "/dev/full"
-                                  << "File /dev/full couldn't be written!";
 }
 
 void MicrotuningsDialogTest::tellsWhatWentWrong()

@@ -41,7 +41,6 @@ private slots:
     void tellsTheTempo();
     void followsTheEnd();
     void writesCsv();
-    void tellsWhatWentWrong_data();
     void tellsWhatWentWrong();
     void remembersItsSettings();
     void saysWhetherItIsVisible();
@@ -366,19 +365,11 @@ void EventMonitorTest::writesCsv()
     QCOMPARE(bytesOf(path), titles);
 }
 
-void EventMonitorTest::tellsWhatWentWrong_data()
-{
-    QTest::addColumn<QString>("message");
-    QTest::newRow("/dev/full") << "File /dev/full couldn't be written!";
-    QTest::newRow("/proc/events.csv") << "File /proc/events.csv couldn't be opened for writing!";
-}
-
 void EventMonitorTest::tellsWhatWentWrong()
 {
-    QFETCH(QString, message);
     ShownMonitor shown;
-    QCOMPARE(chooseFile(QTest::currentDataTag(), [&shown] { shown.monitor.exportCsv(); }),
-             {message});
+    QCOMPARE(chooseFile("/proc/events", [&shown] { shown.monitor.exportCsv(); }),
+             {"File /proc/events.csv couldn't be opened for writing!"});
 }
 
 void EventMonitorTest::remembersItsSettings()
