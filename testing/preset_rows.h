@@ -2,6 +2,7 @@
 
 #include "model/document/pipeline_model.h"
 #include "model/pipes/kind_table.h"
+#include "views/grid/preset_inserter.h"
 
 // Fills an empty preset. Rows read like "Input > Transpose" or "# a comment".
 inline void addRows(PipelineModel &document, const QStringList &rows)
@@ -22,10 +23,9 @@ inline void addRows(PipelineModel &document, const QStringList &rows)
 // For views that show the menus of cells, in tests that insert nothing.
 struct NoPresets final : IModelDataProvider {
     QString askFileName() override { return {}; }
-    std::shared_ptr<PipelineModel> loadForInsertion(const Insertion &, QIODevice &) override
+    std::shared_ptr<PipelineModel> loadForInsertion(const Insertion &,
+                                                    const PresetContent &) override
     {
         return {};
     }
-    void openPreset(const QString &) override {}
-    void showResult(InsertResult) override {}
 };

@@ -1,14 +1,13 @@
 #include "app/look.h"
 
 #include "app/svg_icon.h"
+#include "base/document_font.h"
 
 #include <QApplication>
 #include <QFontDatabase>
 #include <QProxyStyle>
 
 namespace {
-
-constexpr char documentFamily[] = "CircularXX TT Book"; // in documents and pictures of pipes
 
 class EditorProxyStyle final : public QProxyStyle
 {
@@ -33,7 +32,7 @@ void installLook(QApplication &application)
     Q_INIT_RESOURCE(editor_font);
     const int id = QFontDatabase::addApplicationFont(":/fonts/editor");
     const QString family = QFontDatabase::applicationFontFamilies(id).value(0);
-    QFont::insertSubstitution(documentFamily, family);
+    QFont::insertSubstitution(documentFontFamily, family);
     QFont font = QApplication::font();
     font.setFamily(family);
     QApplication::setFont(font);

@@ -105,9 +105,10 @@ int main(int argc, char *argv[])
     QApplication application(argc, argv);
     nameApplication();
     registerEditorValueTypes();
-    if (!options.database.isEmpty() &&
-        !ParameterCatalog::loadFromPath(options.database, options.problem))
-        return refuse(options.problem);
+    if (!options.database.isEmpty()) {
+        if (const Result<> loaded = ParameterCatalog::loadFromPath(options.database); !loaded)
+            return refuse(loaded.error());
+    }
     zxbrowser::installUrlHandler();
     installLook(application);
 

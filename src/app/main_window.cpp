@@ -1,7 +1,7 @@
 #include "app/main_window.h"
 
-#include "base/editor_window.h"
 #include "base/zoom.h"
+#include "catalog/parameter_catalog.h"
 #include "views/description/description_pane.h"
 #include "views/dialogs/mapping_dialog.h"
 #include "views/dialogs/port_name_commands.h"
@@ -23,9 +23,8 @@ MainWindow::MainWindow()
       m_monitor(new EventMonitor(m_properties->model(), this)), m_help(new QTextBrowser(this)),
       m_deviceStatus(new QLabel(this)), m_propertiesStates(*m_properties, m_bench.deviceInfo())
 {
-    setEditorWnd(this);
     setDpiCallback([this] { return logicalDpi(this); });
-    serveDocuments();
+    m_document.setCatalogSource([] { return &ParameterCatalog::instance(); });
 
     m_grid->setObjectName("pipelineView");
     m_palette->setObjectName("pipesList");
@@ -61,7 +60,6 @@ MainWindow::MainWindow()
 // The panes show the document, so they go first.
 MainWindow::~MainWindow()
 {
-    setEditorWnd(nullptr);
     setDpiCallback({});
     qDeleteAll(findChildren<QDockWidget *>());
     delete centralWidget();
@@ -81,7 +79,6 @@ void MainWindow::connectParts()
 {
     const auto updateActions = [this] { m_commands.updateActions(); };
     m_document.setPropertiesStateStore(&m_propertiesStates);
-    m_document.setDuplicateHandler(&m_questions);
     connect(&m_document, &PipelineModel::versionChanged, this, updateActions);
     connect(&m_bench.undoStack(), &QUndoStack::indexChanged, this, updateActions);
     connect(&m_bench, &Workbench::modifiedChanged, this, &MainWindow::updateTitle);

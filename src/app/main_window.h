@@ -17,7 +17,6 @@ class DescriptionPane;
 class EventMonitor;
 class PipelineView;
 class PipesList;
-class PresetFile;
 class PropertiesPane;
 class QActionGroup;
 class QLabel;
@@ -44,7 +43,6 @@ public:
     bool saveDocumentAs();
     bool confirmUnsavedChanges(EditorAction reason);
 
-    void showReport(const PresetFile &file); // what went wrong, if anything
     // Runs the dialogs that the properties of a pipe ask for.
     void serveProperties(PropertiesPane &properties);
 
@@ -96,7 +94,6 @@ private:
     void addSwitches(QMenu &menu);
     void createToolBar();
     void stepZoom(int step);
-    void addComment();
 
     // The device: main_window_device.cpp
     void connectDeviceParts();
@@ -119,6 +116,7 @@ private:
     void onProbeSlotReleased(int slot);
     void learnMapping(PropertiesPane &properties);
 
+    std::optional<PresetContent> readPresetFile(const QString &path); // tells what went wrong
     bool writeDocument(const QString &path);
     void updateTitle();
 

@@ -2,6 +2,7 @@
 
 #include "base/editor_window.h"
 #include "base/finish_editing.h"
+#include "base/message_boxes.h"
 #include "views/description/description_pane.h"
 #include "views/device/device_commands.h"
 #include "views/dialogs/port_name_commands.h"
@@ -9,7 +10,6 @@
 #include "workbench/device_texts.h"
 
 #include <QLabel>
-#include <QMessageBox>
 #include <QStatusBar>
 
 namespace {
@@ -108,7 +108,7 @@ void MainWindow::onLinkLost(int errorCode)
         showError(linkLostText(errorCode));
 }
 
-void MainWindow::showError(const QString &text) { QMessageBox::critical(this, tr("Error"), text); }
+void MainWindow::showError(const QString &text) { ::showError(this, text); }
 
 // A lost link has its own message.
 bool MainWindow::report(const Result<> &result)

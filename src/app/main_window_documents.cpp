@@ -3,6 +3,7 @@
 #include "app/file_names.h"
 #include "app/unsaved_changes.h"
 #include "base/finish_editing.h"
+#include "model/document/document_context.h"
 #include "model/files/preset_file.h"
 #include "views/description/description_pane.h"
 #include "views/dialogs/port_name_commands.h"
@@ -10,7 +11,6 @@
 
 #include <QCloseEvent>
 #include <QFileInfo>
-#include <QMessageBox>
 #include <QMimeData>
 #include <QTimer>
 
@@ -45,9 +45,7 @@ bool MainWindow::openPreset(const QString &path)
 {
     if (!confirmUnsavedChanges(EditorAction::OpenPreset))
         return false;
-    PresetFile file(m_document);
-    const std::optional<PresetContent> preset = file.read(path);
-    showReport(file);
+    const std::optional<PresetContent> preset = readPresetFile(path);
     if (!preset)
         return false;
     if (!m_bench.hasRoomFor(*preset)) {
@@ -59,7 +57,10 @@ bool MainWindow::openPreset(const QString &path)
     return true;
 }
 
-void MainWindow::appendDocument() { m_document.insertPresetFromFile(m_questions, -1); }
+void MainWindow::appendDocument()
+{
+    PresetInserter(m_document, m_questions, this).insertPresetFromFile(-1);
+}
 
 void MainWindow::importPortNames(PortNameSet set)
 {
@@ -67,9 +68,7 @@ void MainWindow::importPortNames(PortNameSet set)
     const QString path = askPresetToOpen(this);
     if (path.isEmpty())
         return;
-    PresetFile file(m_document);
-    const std::optional<PresetContent> preset = file.read(path);
-    showReport(file);
+    const std::optional<PresetContent> preset = readPresetFile(path);
     if (preset)
         ::importPortNames(m_document, *preset, this, set);
 }
@@ -89,20 +88,20 @@ bool MainWindow::writeDocument(const QString &path)
 {
     finishEditing();
     m_description->storeText();
-    PresetFile file(m_document);
-    const bool isWritten = file.write(path, m_document.content());
-    showReport(file);
-    if (isWritten)
-        m_bench.markSaved(path);
-    return isWritten;
+    const Result<QStringList> warnings =
+        PresetFile(DocumentContext(m_document)).write(path, m_document.content());
+    if (!warnings) {
+        showError(warnings.error());
+        return false;
+    }
+    m_bench.markSaved(path);
+    showProductWarnings(*warnings, this);
+    return true;
 }
 
-void MainWindow::showReport(const PresetFile &file)
+std::optional<PresetContent> MainWindow::readPresetFile(const QString &path)
 {
-    if (!file.warnings().isEmpty())
-        QMessageBox::warning(this, tr("Product association warnings"), file.warnings().join('\n'));
-    if (!file.error().isEmpty())
-        QMessageBox::critical(this, tr("Error"), file.error());
+    return reportLoading(PresetFile(DocumentContext(m_document)).read(path), this);
 }
 
 void MainWindow::updateTitle()

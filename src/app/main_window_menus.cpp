@@ -46,7 +46,7 @@ void MainWindow::createMenus()
         {"actionRemove", tr("Re&move"), "Del",
          [this] { m_grid->removeSelection(); }, [this] { return m_grid->canRemoveSelection(); }},
         {"actionAddComment", tr("Add &Comment..."), "",
-         [this] { addComment(); },
+         [this] { m_grid->addComment(); },
          [this] { return m_document.isEditAllowed(PipelineModel::CommentEdit); }},
         {},
         {"actionClearAllMappings", tr("Clear &All Mappings"), "",
@@ -126,13 +126,6 @@ void MainWindow::stepZoom(int step)
     const int next = levels.indexOf(m_zoomChoices->checkedAction()) + step;
     if (next >= 0 && next < levels.size())
         levels[next]->trigger();
-}
-
-void MainWindow::addComment()
-{
-    const QModelIndex current = m_grid->currentSourceIndex();
-    const int lastRow = m_document.rowCount() - 1;
-    m_document.requestAddComment(current.isValid() ? current.row() : lastRow);
 }
 
 void MainWindow::createToolBar()

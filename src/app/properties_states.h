@@ -1,10 +1,11 @@
 #pragma once
 
-#include "model/document/document_interfaces.h"
+#include "model/document/i_properties_state_store.h"
 
 #include <QHash>
 
 class ILiveDeviceInfo;
+class PipelineModel;
 class PropertiesPane;
 
 // Shows a pipe's properties as they looked when it was shown last.

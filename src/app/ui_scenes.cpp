@@ -1,6 +1,7 @@
 #include "app/ui_scenes.h"
 
 #include "app/main_window.h"
+#include "model/document/document_context.h"
 #include "model/files/preset_file.h"
 
 #include <QDir>
@@ -45,11 +46,11 @@ QString readConfiguration(const QString &path, Scenes &scenes)
 
 QString openPreset(MainWindow &window, const QString &path)
 {
-    PresetFile file(window.document());
-    const std::optional<PresetContent> preset = file.read(path);
-    if (preset)
-        window.workbench().installDocument(*preset, path);
-    return file.error();
+    const Result<LoadedPreset> loaded = PresetFile(DocumentContext(window.document())).read(path);
+    if (!loaded)
+        return loaded.error();
+    window.workbench().installDocument(loaded->preset, path);
+    return {};
 }
 
 void handleEvents()

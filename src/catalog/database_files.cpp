@@ -40,23 +40,24 @@ bool isDatabase(const QByteArray &bytes)
     return bytes.size() <= maxSize && bytes.startsWith(header);
 }
 
-// What is wrong with the database; nothing when the browser can use it.
-QString findFault(const QByteArray &bytes, const QString &folder)
+// Whether the browser can use the database, tried on a temporary file in the folder.
+Result<> tryDatabase(const QByteArray &bytes, const QString &folder)
 {
     QTemporaryFile file(folder + "/download-XXXXXX");
     if (!file.open() || file.write(bytes) != bytes.size() || !file.flush())
-        return QObject::tr("Cannot write the downloaded database.");
+        return failed(QObject::tr("Cannot write the downloaded database."));
 
     const ParameterCatalog catalog(file.fileName());
-    QString error = catalog.errorString();
-    bool isEmpty = true;
+    int count = 0;
     for (const char *protocol : {"CC", "NRPN"}) {
-        if (error.isEmpty() && !catalog.queryByTypeAndProduct(protocol, 0, &error).isEmpty())
-            isEmpty = false;
+        const Result<QJsonArray> bindings = catalog.queryByTypeAndProduct(protocol, 0);
+        if (!bindings)
+            return failed(bindings.error());
+        count += bindings->size();
     }
-    if (error.isEmpty() && isEmpty)
-        error = QObject::tr("The database contains no usable CC or NRPN definitions.");
-    return error;
+    if (count == 0)
+        return failed(QObject::tr("The database contains no usable CC or NRPN definitions."));
+    return {};
 }
 
 } // namespace
@@ -107,38 +108,32 @@ QDateTime parseHttpDate(const QByteArray &text)
     return date.isValid() && time.isValid() ? QDateTime(date, time, Qt::UTC) : QDateTime();
 }
 
-QString installDatabaseUpdate(const QByteArray &bytes, const QDateTime &released,
-                              const QString &updateFolder, QString &error)
+Result<QString> installDatabaseUpdate(const QByteArray &bytes, const QDateTime &released,
+                                      const QString &updateFolder)
 {
-    const auto refuse = [&error](const QString &reason) {
-        error = reason;
-        return QString();
-    };
-    error.clear();
     if (!released.isValid())
-        return refuse(QObject::tr("The server did not provide a valid database release date."));
+        return failed(QObject::tr("The server did not provide a valid database release date."));
     if (!isDatabase(bytes))
-        return refuse(QObject::tr("The downloaded file is not a supported SQLite database."));
+        return failed(QObject::tr("The downloaded file is not a supported SQLite database."));
     if (!QDir().mkpath(updateFolder))
-        return refuse(QObject::tr("Cannot create the database update folder."));
-    const QString fault = findFault(bytes, updateFolder);
-    if (!fault.isEmpty())
-        return refuse(fault);
+        return failed(QObject::tr("Cannot create the database update folder."));
+    if (const Result<> tried = tryDatabase(bytes, updateFolder); !tried)
+        return failed(tried.error());
 
     const QString hash = QCryptographicHash::hash(bytes, QCryptographicHash::Sha256).toHex();
     const QString path = updateFolder + '/' + hash + ".db";
     if (QFile::exists(path)) {
         if (sha256(path) != hash.toLatin1())
-            return refuse(
+            return failed(
                 QObject::tr("An existing database update is damaged. Remove it and try again."));
     } else if (!replaceFile(path, bytes)) {
-        return refuse(QObject::tr("Cannot save the database update."));
+        return failed(QObject::tr("Cannot save the database update."));
     }
     const QJsonObject note{
         {"released_at", released.toUTC().toString(Qt::ISODate)},
         {"sha256",      hash                                  }
     };
     if (!replaceFile(releaseNote(path), QJsonDocument(note).toJson()))
-        return refuse(QObject::tr("Cannot save the database release date."));
+        return failed(QObject::tr("Cannot save the database release date."));
     return path;
 }

@@ -18,6 +18,6 @@ std::unique_ptr<const ParameterCatalog> openNewestDatabase(const QString &shippe
 // The value of an HTTP header such as "Last-Modified"; invalid for anything else.
 QDateTime parseHttpDate(const QByteArray &text);
 
-// Checks a downloaded database and keeps it in the folder. Gives its path, or an error and no path.
-QString installDatabaseUpdate(const QByteArray &bytes, const QDateTime &released,
-                              const QString &updateFolder, QString &error);
+// Checks a downloaded database and keeps it in the folder. Gives its path.
+Result<QString> installDatabaseUpdate(const QByteArray &bytes, const QDateTime &released,
+                                      const QString &updateFolder);

@@ -43,11 +43,12 @@ ParameterCatalog::ParameterCatalog(const QString &path)
     : m_path(path.isEmpty() ? path : QFileInfo(path).absoluteFilePath())
 {
     loadStandardNames();
-    m_error = load();
-    if (m_error.isEmpty()) {
+    const Result<> loaded = load();
+    if (loaded) {
         loadParameters();
         return;
     }
+    m_error = loaded.error();
     m_database.close();
     m_products.clear();
     m_idsByName.clear();
@@ -59,37 +60,30 @@ std::function<std::shared_ptr<IParameterCatalog>()> ParameterCatalog::pickerCata
     return [path = m_path] { return std::make_shared<ParameterCatalog>(path); };
 }
 
-bool ParameterCatalog::productNames(std::uint16_t id, Product &product) const
+std::optional<IParameterCatalog::Product> ParameterCatalog::productNames(std::uint16_t id) const
 {
-    const auto found = m_products.find(id);
-    if (found == m_products.end())
-        return false;
-    product = *found;
-    return true;
+    return m_products.contains(id) ? std::optional(m_products[id]) : std::nullopt;
 }
 
-bool ParameterCatalog::productIdByName(const Product &product, std::uint16_t &id) const
+std::optional<std::uint16_t> ParameterCatalog::productIdByName(const Product &product) const
 {
     const QString key = lookupKey(product);
     // Aliases count only where no product has the name itself.
-    const std::uint16_t found = m_idsByName.value(key, m_idsByAlias.value(key));
-    if (found == 0)
-        return false;
-    id = found;
-    return true;
+    const std::uint16_t id = m_idsByName.value(key, m_idsByAlias.value(key));
+    return id != 0 ? std::optional(id) : std::nullopt;
 }
 
-QString ParameterCatalog::load()
+Result<> ParameterCatalog::load()
 {
     if (!m_path.isEmpty())
         m_database = Database(m_path, Database::Access::ReadOnly);
     if (!m_database.isOpen())
-        return "Parameter catalog is unavailable.";
+        return failed("Parameter catalog is unavailable.");
     // It stays open, so that later queries see the file as it was checked.
     if (!m_database.execute("BEGIN"))
-        return "Cannot open parameter catalog read transaction.";
+        return failed("Cannot open parameter catalog read transaction.");
     if (!checkDatabase() || !loadProducts() || !loadAliases())
-        return "Parameter catalog has an invalid schema, ID range, or data.";
+        return failed("Parameter catalog has an invalid schema, ID range, or data.");
     return {};
 }
 

@@ -18,33 +18,33 @@ public:
     // The catalog of the program, for the GUI thread. The first call opens the newest file there
     // is. Nobody keeps the reference: loadFromPath() replaces it.
     static const ParameterCatalog &instance();
-    // Takes another file for the catalog of the program. False, with an error, when it is no good.
-    static bool loadFromPath(const QString &path, QString &error);
+    // Takes another file for the catalog of the program.
+    static Result<> loadFromPath(const QString &path);
     static QString updateFolder(); // of downloaded databases
 
     const QString &databasePath() const { return m_path; }
 
     std::function<std::shared_ptr<IParameterCatalog>()> pickerCatalogFactory() const override;
-    bool productNames(std::uint16_t id, Product &product) const override;
-    bool productIdByName(const Product &product, std::uint16_t &id) const override;
+    std::optional<Product> productNames(std::uint16_t id) const override;
+    std::optional<std::uint16_t> productIdByName(const Product &product) const override;
     QString errorString() const override { return m_error; }
     EnumDefinitionPtr enumForPipe(const pipe_t &pipe) const override;
     QString parameterNameForPipe(const pipe_t &pipe) const override;
-    QJsonArray queryByType(const QString &protocol, QString *error = nullptr) const override;
-    QJsonArray queryByTypeAndProduct(const QString &protocol, std::uint16_t product,
-                                     QString *error = nullptr) const override;
+    Result<QJsonArray> queryByType(const QString &protocol) const override;
+    Result<QJsonArray> queryByTypeAndProduct(const QString &protocol,
+                                             std::uint16_t product) const override;
 
 private:
     using ProductIds = QHash<QString, std::uint16_t>; // 0: several products have the name
 
-    QString load(); // returns what went wrong
+    Result<> load();
     bool checkDatabase() const;
     bool loadProducts();
     bool loadAliases();
     void loadStandardNames();
     void loadParameters();
-    QJsonArray queryBindings(const QString &protocol, std::uint16_t product,
-                             const QByteArray &columns, QString *error) const;
+    Result<QJsonArray> queryBindings(const QString &protocol, std::uint16_t product,
+                                     const QByteArray &columns) const;
 
     const QString m_path;
     QHash<std::uint16_t, Product> m_products;

@@ -18,16 +18,14 @@ const ParameterCatalog &ParameterCatalog::instance()
     return *programCatalog;
 }
 
-bool ParameterCatalog::loadFromPath(const QString &path, QString &error)
+Result<> ParameterCatalog::loadFromPath(const QString &path)
 {
     auto catalog = std::make_unique<const ParameterCatalog>(path);
-    if (!catalog->m_error.isEmpty()) {
-        error = QObject::tr("Cannot load parameter database %1: %2")
-                    .arg(catalog->m_path, catalog->m_error);
-        return false;
-    }
+    if (!catalog->m_error.isEmpty())
+        return failed(QObject::tr("Cannot load parameter database %1: %2")
+                          .arg(catalog->m_path, catalog->m_error));
     programCatalog = std::move(catalog);
-    return true;
+    return {};
 }
 
 QString ParameterCatalog::updateFolder()

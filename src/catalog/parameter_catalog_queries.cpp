@@ -32,38 +32,30 @@ QJsonObject bindingObject(const Statement &row, const QStringList &columns)
 
 } // namespace
 
-QJsonArray ParameterCatalog::queryByType(const QString &protocol, QString *error) const
+Result<QJsonArray> ParameterCatalog::queryByType(const QString &protocol) const
 {
     return queryBindings(protocol, 0,
                          "p.id,p.parameter_id,p.product_id,p.manufacturer_name,p.product_name,"
                          "p.section,p.parameter_name,p.type,p.msb,p.lsb,p.resolution,p.min_value,"
                          "p.max_value,p.default_value,p.channel,p.update_on,p.always_emit_select,"
-                         "p.always_emit_both_values,p.always_emit_end",
-                         error);
+                         "p.always_emit_both_values,p.always_emit_end");
 }
 
-QJsonArray ParameterCatalog::queryByTypeAndProduct(const QString &protocol, std::uint16_t product,
-                                                   QString *error) const
+Result<QJsonArray> ParameterCatalog::queryByTypeAndProduct(const QString &protocol,
+                                                           std::uint16_t product) const
 {
-    return queryBindings(protocol, product, "p.*", error);
+    return queryBindings(protocol, product, "p.*");
 }
 
-QJsonArray ParameterCatalog::queryBindings(const QString &protocol, std::uint16_t product,
-                                           const QByteArray &columns, QString *error) const
+Result<QJsonArray> ParameterCatalog::queryBindings(const QString &protocol, std::uint16_t product,
+                                                   const QByteArray &columns) const
 {
-    const auto fail = [error](const char *text) {
-        if (error)
-            *error = text;
-        return QJsonArray();
-    };
-    if (error)
-        *error = m_error;
     if (protocol == "RPN")
         return standardRpnBindings();
     if (protocol != "CC" && protocol != "NRPN")
-        return fail("Unknown parameter protocol.");
+        return failed("Unknown parameter protocol.");
     if (!m_database.isOpen())
-        return {};
+        return failed(m_error);
 
     Statement row(
         m_database,
@@ -75,7 +67,7 @@ QJsonArray ParameterCatalog::queryBindings(const QString &protocol, std::uint16_
             "AND (?2=0 OR p.product_id=?2) "
             "ORDER BY p.manufacturer_name,p.product_name,p.section,p.parameter_name,p.id");
     if (!row.isValid())
-        return fail("Cannot query parameter catalog bindings.");
+        return failed("Cannot query parameter catalog bindings.");
     row.bind(1, protocol);
     row.bind(2, product);
     QStringList names;
@@ -84,5 +76,7 @@ QJsonArray ParameterCatalog::queryBindings(const QString &protocol, std::uint16_
     QJsonArray bindings;
     while (row.next())
         bindings.append(bindingObject(row, names));
-    return row.isDone() ? bindings : fail("Cannot finish parameter catalog query.");
+    if (!row.isDone())
+        return failed("Cannot finish parameter catalog query.");
+    return bindings;
 }

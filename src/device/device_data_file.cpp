@@ -62,8 +62,8 @@ bool readPresetOf(QDataStream &stream, int format, ZentrixDump::Preset &preset)
     QByteArray comments;
     qint8 isStored;
     stream >> preset.name >> preset.portNames >> comments >> isStored;
-    bool isWhole = false;
-    preset.annotations = decodeAnnotations(comments, &isWhole);
+    const auto [annotations, isWhole] = decodeAnnotations(comments);
+    preset.annotations = annotations;
     if (stream.status() != QDataStream::Ok || !isWhole)
         return false;
     if (!isStored)

@@ -92,7 +92,7 @@ Annotations ZentrixSync::downloadAnnotations(int preset)
     if (!hasCapability(Comments))
         return {};
     const auto block = readPresetBytes(preset, annotationBlockCapacity, BoxComValue::Comments);
-    return decodeAnnotations(block.value_or(QByteArray()));
+    return decodeAnnotations(block.value_or(QByteArray())).comments;
 }
 
 bool ZentrixSync::setAnnotations(const Annotations &comments)

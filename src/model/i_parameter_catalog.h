@@ -1,13 +1,15 @@
 #pragma once
 
+#include "core/result.h"
 #include "engine/pipe.h"
-#include "model/pipes/edit_values.h"
+#include "model/enum_definition.h"
 
 #include <QJsonArray>
 #include <QString>
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 struct PickerCache;
 
@@ -27,19 +29,19 @@ public:
     {
         return {};
     }
-    virtual bool productNames(std::uint16_t id, Product &product) const = 0;
-    virtual bool productIdByName(const Product &product, std::uint16_t &id) const = 0;
-    virtual QString errorString() const = 0;
+    virtual std::optional<Product> productNames(std::uint16_t id) const = 0;
+    // None for a name that no product has, or several.
+    virtual std::optional<std::uint16_t> productIdByName(const Product &product) const = 0;
+    virtual QString errorString() const = 0; // why the catalog knows no products; else empty
     virtual EnumDefinitionPtr enumForPipe(const pipe_t &) const { return {}; }
     virtual QString parameterNameForPipe(const pipe_t &) const { return {}; }
-    // Binding objects of one protocol: "CC", "NRPN" or "RPN". An error text that is given is
-    // cleared.
-    virtual QJsonArray queryByType(const QString &protocol, QString *error = nullptr) const
+    // Binding objects of one protocol: "CC", "NRPN" or "RPN".
+    virtual Result<QJsonArray> queryByType(const QString &protocol) const
     {
-        return queryByTypeAndProduct(protocol, 0, error);
+        return queryByTypeAndProduct(protocol, 0);
     }
-    virtual QJsonArray queryByTypeAndProduct(const QString &protocol, std::uint16_t product,
-                                             QString *error = nullptr) const = 0;
+    virtual Result<QJsonArray> queryByTypeAndProduct(const QString &protocol,
+                                                     std::uint16_t product) const = 0; // 0: all
 
     mutable std::shared_ptr<PickerCache> pickerCache; // belongs to the parameter browser
 };

@@ -1,10 +1,6 @@
 #pragma once
 
-#include "engine/pipe.h"
-
-#include <QString>
-
-enum class PortDir { Input, Output };
+#include "model/preset/preset_port_names.h"
 
 // Names the ports as the user sees them.
 class IPipeNameProvider

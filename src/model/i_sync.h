@@ -1,23 +1,10 @@
 #pragma once
 
 #include "engine/heap_pipes.h"
-#include "model/document/annotations.h"
 #include "model/i_pipe_name_provider.h"
+#include "model/preset/annotations.h"
 
-#include <array>
 #include <memory>
-
-// A name per port, first of the inputs, then of the outputs.
-struct PortNames {
-    std::array<std::array<QString, 16>, 2> names;
-
-    QString &of(PortDir direction, int port) { return names[static_cast<int>(direction)][port]; }
-    const QString &of(PortDir direction, int port) const
-    {
-        return names[static_cast<int>(direction)][port];
-    }
-    friend bool operator==(const PortNames &, const PortNames &) = default;
-};
 
 // The device as a preset document sees it.
 class ISync

@@ -4,7 +4,6 @@
 
 Workbench::Workbench()
 {
-    m_document.setPipeNameProvider(&m_names);
     connect(&m_undoStack, &QUndoStack::cleanChanged, this, &Workbench::modifiedChanged);
     connectDevice();
 }

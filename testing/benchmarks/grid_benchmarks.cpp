@@ -1,7 +1,5 @@
-#include "model/document/document_services.h"
 #include "model/dummy_sync.h"
 #include "testing/preset_rows.h"
-#include "views/grid/pipe_icon.h"
 #include "views/grid/pipeline_view.h"
 
 #include <benchmark/benchmark.h>
@@ -15,7 +13,6 @@ namespace {
 struct ShownPreset {
     ShownPreset()
     {
-        documentServices().pipeIcon = pipeIcon;
         const QString pipeline = "Input > Transpose > Filter > Chance > Delay > Equalizer > "
                                  "Harmonizer > CC LFO > Velocity Amp > Output";
         constexpr int rowCount = 25;
@@ -54,11 +51,7 @@ void showsAPreview(benchmark::State &state)
     std::uint32_t value = 0;
     for (auto _ : state) {
         value = (value + 1) % 12;
-        document.modifyPipe(pipe, document.getPipeById(pipe),
-                            {
-                                {semitones, value}
-        },
-                            true);
+        document.modifyPipeLive(pipe, ParamUpdate(semitones, value).changes);
         QApplication::processEvents();
     }
 }

@@ -6,8 +6,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <QBuffer>
-
 namespace {
 
 const BasePipeNameProvider names;
@@ -18,10 +16,9 @@ void exportPreset(benchmark::State &state)
     const FullPreset preset;
     for (auto _ : state) {
         for (int id = 1; id < preset.MidiPipes::capacity(); ++id) {
-            QJsonObject parameters;
-            QJsonArray mappings;
-            exportPipeParametersJson(preset.pipe(id), detached, parameters);
-            exportPipeMappingsJson(preset.pipe(id), preset.mappingsOfPipe(id), detached, mappings);
+            auto parameters = exportPipeParametersJson(preset.pipe(id), detached);
+            auto mappings =
+                exportPipeMappingsJson(preset.pipe(id), preset.mappingsOfPipe(id), detached);
             benchmark::DoNotOptimize(parameters);
             benchmark::DoNotOptimize(mappings);
         }
@@ -34,14 +31,14 @@ void importPreset(benchmark::State &state)
     const FullPreset preset;
     std::vector<std::pair<pipe_t, QJsonObject>> pipes;
     for (int id = 1; id < preset.MidiPipes::capacity(); ++id) {
-        QJsonObject parameters;
-        exportPipeParametersJson(preset.pipe(id), detached, parameters);
+        const QJsonObject parameters = exportPipeParametersJson(preset.pipe(id), detached).value();
         pipes.emplace_back(*pipeFromTypeName(getPipeDisplayName(preset.pipe(id))), parameters);
     }
     for (auto _ : state) {
-        for (auto [pipe, parameters] : pipes) {
-            importPipeParametersJson(pipe, parameters, pipe.kind() == kind::input, detached);
-            benchmark::DoNotOptimize(pipe);
+        for (const auto &[pipe, parameters] : pipes) {
+            auto imported =
+                importPipeParametersJson(pipe, parameters, pipe.kind() == kind::input, detached);
+            benchmark::DoNotOptimize(imported);
         }
     }
 }
@@ -50,21 +47,15 @@ BENCHMARK(importPreset)->Unit(benchmark::kMillisecond);
 void savePresetFile(benchmark::State &state)
 {
     const PresetContent preset{FullPreset()};
-    for (auto _ : state) {
-        QBuffer file;
-        file.open(QBuffer::WriteOnly);
-        benchmark::DoNotOptimize(writePresetJson(file, preset, detached));
-    }
+    for (auto _ : state)
+        benchmark::DoNotOptimize(exportPresetJson(preset, detached).value().text());
 }
 BENCHMARK(savePresetFile)->Unit(benchmark::kMillisecond);
 
 void openPresetFile(benchmark::State &state)
 {
-    QBuffer file;
-    file.open(QBuffer::ReadWrite);
-    writePresetJson(file, PresetContent{FullPreset()}, detached);
+    const QByteArray file = exportPresetJson(PresetContent{FullPreset()}, detached).value().text();
     for (auto _ : state) {
-        file.seek(0);
         if (!readPresetJson(file, detached))
             state.SkipWithError("The preset was refused");
     }

@@ -18,13 +18,13 @@ ZentrixDump::Preset readPresetFile(const char *name)
 {
     QFile file(QStringLiteral(":/simulator/presets/%1.json").arg(name));
     const BasePipeNameProvider names;
-    PresetJsonError error;
     file.open(QFile::ReadOnly);
-    const auto preset = readPresetJson(file, DetachedPipeContext(names), {}, &error);
-    if (!preset)
-        qFatal("%s: %s", name, qPrintable(error.text));
-    return {std::make_shared<HeapPipes>(preset->store), preset->description,
-            preset->portNames[PresetNames], preset->comments};
+    const auto loaded = readPresetJson(file.readAll(), DetachedPipeContext(names));
+    if (!loaded)
+        qFatal("%s: %s", name, qPrintable(loaded.error().text));
+    const PresetContent &preset = loaded->preset;
+    return {std::make_shared<HeapPipes>(preset.store), preset.description,
+            preset.portNames[PresetNames], preset.comments};
 }
 
 // Each fifth is as narrow as it takes for four of them to end on a pure third.

@@ -1,5 +1,6 @@
 #include "catalog/database_files.h"
 
+#include "testing/failure.h"
 #include "testing/shipped_database.h"
 
 #include <QCryptographicHash>
@@ -70,16 +71,14 @@ QByteArray DatabaseFilesTest::database(const QString &product, const QByteArray 
 void DatabaseFilesTest::installsUpdate()
 {
     const QByteArray bytes = database("New");
-    QString error = "old";
     const QString installed =
-        installDatabaseUpdate(bytes, march.toOffsetFromUtc(3600), updates(), error);
-    QCOMPARE(error, QString());
+        installDatabaseUpdate(bytes, march.toOffsetFromUtc(3600), updates()).value_or("");
     QCOMPARE(read(installed), bytes);
     QCOMPARE(readDatabaseReleaseDate(installed), march);
     QVERIFY(read(installed + ".json").contains("\"2025-03-01T12:00:00Z\""));
 
     const QDateTime later = march.addDays(1);
-    QCOMPARE(installDatabaseUpdate(bytes, later, updates(), error), installed);
+    QCOMPARE(installDatabaseUpdate(bytes, later, updates()).value_or(""), installed);
     QCOMPARE(readDatabaseReleaseDate(installed), later);
     QCOMPARE(QDir(updates()).entryList(QDir::Files).size(), 2);
 }
@@ -109,24 +108,21 @@ void DatabaseFilesTest::refusesUpdate()
 {
     QFETCH(QByteArray, bytes);
     QFETCH(QDateTime, released);
-    QString error;
-    QCOMPARE(installDatabaseUpdate(bytes, released, updates(), error), QString());
-    QTEST(error, "error");
+    QTEST(failure(installDatabaseUpdate(bytes, released, updates())), "error");
     QVERIFY(QDir(updates()).entryList(QDir::Files).isEmpty());
 }
 
 void DatabaseFilesTest::refusesDamagedInstallation()
 {
     const QByteArray bytes = database("New");
-    QString error;
-    const QString installed = installDatabaseUpdate(bytes, march, updates(), error);
+    const QString installed = installDatabaseUpdate(bytes, march, updates()).value_or("");
     write(installed, bytes + '!');
-    QCOMPARE(installDatabaseUpdate(bytes, march, updates(), error), QString());
-    QCOMPARE(error, QString("An existing database update is damaged. Remove it and try again."));
+    QCOMPARE(failure(installDatabaseUpdate(bytes, march, updates())),
+             QString("An existing database update is damaged. Remove it and try again."));
 
     // A file stands where the folder should be.
-    QCOMPARE(installDatabaseUpdate(bytes, march, installed, error), QString());
-    QCOMPARE(error, QString("Cannot create the database update folder."));
+    QCOMPARE(failure(installDatabaseUpdate(bytes, march, installed)),
+             QString("Cannot create the database update folder."));
 }
 
 void DatabaseFilesTest::readsReleaseDate_data()
@@ -195,25 +191,22 @@ void DatabaseFilesTest::opensNewest()
         place(this->updates() + '/' + update + ".db", update);
 
     const auto catalog = openNewestDatabase(path("shipped.db"), this->updates());
-    IParameterCatalog::Product product;
-    catalog->productNames(1, product);
-    QTEST(product.name, "newest");
+    QTEST(catalog->productNames(1).value_or(IParameterCatalog::Product()).name, "newest");
 }
 
 void DatabaseFilesTest::replacesProgramCatalog()
 {
-    QString error;
     const QString shipped = ParameterCatalog::instance().databasePath();
     QCOMPARE(shipped, shippedFile("ccnrpn.db"));
     write(path("broken.db"), "nothing");
-    QVERIFY(!ParameterCatalog::loadFromPath(path("broken.db"), error));
-    QCOMPARE(error, QString("Cannot load parameter database %1: Parameter catalog has an invalid "
-                            "schema, ID range, or data.")
-                        .arg(path("broken.db")));
+    QCOMPARE(failure(ParameterCatalog::loadFromPath(path("broken.db"))),
+             QString("Cannot load parameter database %1: Parameter catalog has an invalid "
+                     "schema, ID range, or data.")
+                 .arg(path("broken.db")));
     QCOMPARE(ParameterCatalog::instance().databasePath(), shipped);
 
     write(path("other.db"), database("Other"));
-    QVERIFY(ParameterCatalog::loadFromPath(QDir().relativeFilePath(path("other.db")), error));
+    QVERIFY(ParameterCatalog::loadFromPath(QDir().relativeFilePath(path("other.db"))));
     QCOMPARE(ParameterCatalog::instance().databasePath(), path("other.db"));
 }
 

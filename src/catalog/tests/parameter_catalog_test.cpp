@@ -2,6 +2,7 @@
 
 #include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_kind.h"
+#include "testing/failure.h"
 #include "testing/shipped_database.h"
 
 #include <QJsonObject>
@@ -94,14 +95,15 @@ void ParameterCatalogTest::loadsShippedFile()
     const ParameterCatalog &catalog = ParameterCatalog::instance();
     QCOMPARE(catalog.errorString(), QString());
     for (const char *protocol : {"CC", "NRPN"}) {
-        for (const QJsonValue &binding : catalog.queryByType(protocol)) {
+        const QJsonArray bindings = catalog.queryByType(protocol).value();
+        for (const QJsonValue &binding : bindings) {
             // What cannot be sent as it stands would be of no use in the browser.
             const int highest = binding["resolution"] == "14" ? 16383 : 127;
             const int minimum = binding["min_value"].toInt(-1);
             const int maximum = binding["max_value"].toInt(-1);
             QVERIFY(0 <= minimum && minimum < maximum && maximum <= highest);
         }
-        QVERIFY(!catalog.queryByType(protocol).isEmpty());
+        QVERIFY(!bindings.isEmpty());
     }
 }
 
@@ -132,8 +134,7 @@ void ParameterCatalogTest::refusesInvalidFile()
     QFETCH(QByteArray, changes);
     const ParameterCatalog catalog(copyOfShipped(changes));
     QTEST(catalog.errorString(), "error");
-    IParameterCatalog::Product product;
-    QCOMPARE(catalog.productNames(1, product), catalog.errorString().isEmpty());
+    QCOMPARE(catalog.productNames(1).has_value(), catalog.errorString().isEmpty());
 }
 
 void ParameterCatalogTest::refusesDamagedFile()
@@ -159,13 +160,10 @@ void ParameterCatalogTest::knowsStandardRpnsWithoutFile()
         const pipe_t pitchBend = make_cc_nrpn_pipe(false, false);
         QCOMPARE(catalog.parameterNameForPipe(pitchBend), QString("Pitch bend sensitivity"));
 
-        QString error;
-        const QJsonArray parameters = catalog.queryByType("RPN", &error);
-        QCOMPARE(error, unavailable);
+        const QJsonArray parameters = catalog.queryByType("RPN").value();
         QCOMPARE(parameters.size(), 16);
         QCOMPARE(parameters[6]["zentrix_max"].toInt(), 15 * 128);
-        QVERIFY(catalog.queryByType("CC", &error).isEmpty());
-        QCOMPARE(error, unavailable);
+        QCOMPARE(failure(catalog.queryByType("CC")), unavailable);
     }
 }
 
@@ -200,9 +198,8 @@ void ParameterCatalogTest::findsProductByName()
     QFETCH(int, id);
     static const ParameterCatalog catalog(copyOfShipped(testProducts));
     QCOMPARE(catalog.errorString(), QString());
-    std::uint16_t found = 7;
-    QCOMPARE(catalog.productIdByName({manufacturer, name}, found), id >= 0);
-    QCOMPARE(int(found), id >= 0 ? id : 7);
+    const std::optional<std::uint16_t> found = catalog.productIdByName({manufacturer, name});
+    QCOMPARE(found ? *found : -1, id);
 }
 
 void ParameterCatalogTest::describesPipe_data()
@@ -249,9 +246,7 @@ void ParameterCatalogTest::describesPipe()
 void ParameterCatalogTest::listsBindings()
 {
     const auto catalog = ParameterCatalog(copyOfShipped(testProducts)).pickerCatalogFactory()();
-    QString error = "old";
-    const QJsonArray bindings = catalog->queryByTypeAndProduct("CC", 102, &error);
-    QCOMPARE(error, QString());
+    const QJsonArray bindings = catalog->queryByTypeAndProduct("CC", 102).value();
     QStringList names;
     for (const QJsonValue &binding : bindings)
         names << binding["parameter_name"].toString();
@@ -270,8 +265,8 @@ void ParameterCatalogTest::listsBindings()
     QCOMPARE(wide["zentrix_max"], QJsonValue(127));
     QCOMPARE(wide["zentrix_default"], QJsonValue());
 
-    const QJsonArray all = catalog->queryByType("CC");
-    QCOMPARE(all.size(), catalog->queryByTypeAndProduct("CC", 0).size());
+    const QJsonArray all = catalog->queryByType("CC").value();
+    QCOMPARE(all.size(), catalog->queryByTypeAndProduct("CC", 0)->size());
     QVERIFY(!all[0].toObject().contains("source_line"));
     for (const QJsonValue &binding : all)
         QVERIFY(binding["product_id"].toInt() < 2048);
@@ -283,11 +278,8 @@ void ParameterCatalogTest::reportsFailedQueries()
         copyOfShipped("DROP TABLE search_index; CREATE VIEW search_index AS "
                       "SELECT id AS binding_id, json('{' || id) AS text FROM bindings"));
     QCOMPARE(catalog.errorString(), QString());
-    QString error;
-    QVERIFY(catalog.queryByType("CC", &error).isEmpty());
-    QCOMPARE(error, QString("Cannot finish parameter catalog query."));
-    QVERIFY(catalog.queryByType("cc", &error).isEmpty());
-    QCOMPARE(error, QString("Unknown parameter protocol."));
+    QCOMPARE(failure(catalog.queryByType("CC")), QString("Cannot finish parameter catalog query."));
+    QCOMPARE(failure(catalog.queryByType("cc")), QString("Unknown parameter protocol."));
 }
 
 QTEST_GUILESS_MAIN(ParameterCatalogTest)

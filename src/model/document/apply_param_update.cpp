@@ -24,17 +24,17 @@ void removeLostMappings(PipelineModel &document, pipe_id_t id)
 
 } // namespace
 
-bool applyParamUpdate(PipelineModel &document, pipe_id_t id, const ParamUpdate &update, bool strict,
-                      QString *error)
+Result<> applyParamUpdate(PipelineModel &document, pipe_id_t id, const ParamUpdate &update,
+                          EditCheck check)
 {
     if (update.isNoChange())
-        return false;
-    if (!document.modifyPipe(id, update.pipe, update.changes, update.live, strict, error)) {
-        if (!update.live)
-            document.revertPreview(id, update.pipe);
-        return false;
-    }
-    if (update.relayout)
+        return {};
+    const Result<> applied = update.live
+                                 ? document.modifyPipeLive(id, update.changes)
+                                 : document.modifyPipe(id, update.pipe, update.changes, check);
+    if (!applied && !update.live)
+        document.revertPreview(id, update.pipe);
+    if (applied && update.relayout)
         removeLostMappings(document, id);
-    return true;
+    return applied;
 }

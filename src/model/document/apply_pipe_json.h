@@ -6,8 +6,8 @@
 
 class IPipeContext;
 
-// Sets the parameters of a pipe in the open document, as pipe_json.h writes them; each makes an
-// undo step. Stops at the first that cannot be set, or that would leave the preset broken, and
-// returns what is wrong, or nothing.
-QString applyPipeParametersJson(PipelineModel &document, pipe_id_t id,
-                                const QJsonObject &parameters, const IPipeContext &context);
+// Sets the parameters of a pipe in the open document, as pipe_json.h writes them. Each value that
+// changes something makes an undo step. When one cannot be set, or would leave the preset broken,
+// none is.
+Result<> applyPipeParametersJson(PipelineModel &document, pipe_id_t id,
+                                 const QJsonObject &parameters, const IPipeContext &context);

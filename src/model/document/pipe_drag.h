@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/document/midi_pipeline_table_model.h"
+#include "model/preset/midi_pipeline_table_model.h"
 
 #include <QMimeData>
 

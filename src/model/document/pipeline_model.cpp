@@ -1,32 +1,7 @@
 #include "model/document/pipeline_model.h"
 
-#include "model/document/document_services.h"
 #include "model/document/undo_commands.h"
 #include "model/pipes/kind_table.h"
-
-#include <QCoreApplication>
-#include <QFont>
-
-namespace {
-
-// The program registers a font under this name.
-QFont commentFont()
-{
-    constexpr char family[] = "CircularXX TT Book";
-    QFont font(family);
-    font.setWeight(QFont::Light);
-    font.setStyleName(family);
-    font.setPixelSize(8);
-    return font;
-}
-
-} // namespace
-
-DocumentServices &documentServices()
-{
-    static DocumentServices services;
-    return services;
-}
 
 PipelineModel::PipelineModel(QUndoStack &undoStack, ISync &sync, QObject *parent, int pipeSlots,
                              int mappingCapacity)
@@ -96,10 +71,6 @@ QVariant PipelineModel::pipeData(Cell cell, int role) const
     const pipe_id_t id = m_table.getPipeIdAt(cell);
     const pipe_t pipe = m_store.pipe(id);
     switch (role) {
-    case Qt::DecorationRole: {
-        const auto &icon = documentServices().pipeIcon;
-        return icon && id != 0 ? QVariant(icon(pipe, m_names)) : QVariant();
-    }
     case PipeStateRole:
         return pipeState(id);
     case PipeBytesRole:
@@ -120,11 +91,8 @@ QVariant PipelineModel::pipeData(Cell cell, int role) const
 QVariant PipelineModel::commentData(int row, int role) const
 {
     switch (role) {
-    case Qt::DecorationRole:
     case Qt::EditRole:
         return m_table.getComment(row);
-    case Qt::FontRole:
-        return commentFont();
     case RemovableRole:
         return isEditAllowed(RemoveEdit);
     default:
@@ -151,11 +119,9 @@ Qt::ItemFlags PipelineModel::flags(const QModelIndex &index) const
     return getPipeIdAt(index) != 0 ? base : base & ~Qt::ItemIsSelectable;
 }
 
-const IParameterCatalog *PipelineModel::getParameterCatalog() const
+void PipelineModel::setParameterCatalog(const IParameterCatalog *catalog)
 {
-    if (m_catalog)
-        return m_catalog;
-    return documentServices().catalog ? documentServices().catalog() : nullptr;
+    m_catalog = [catalog] { return catalog; };
 }
 
 bool PipelineModel::isEditAllowed(int kinds, const QModelIndex &index) const
@@ -291,7 +257,7 @@ void PipelineModel::putPipe(Cell cell, const StoredPipe &pipe)
     else if (m_panelStates)
         m_panelStates->removeState(id);
     if (m_table.getAnnotations() != comments)
-        tellComments();
+        sendCommentsToDevice();
     emit pipeChanged(index(cell));
 }
 
@@ -320,7 +286,7 @@ StoredPipe PipelineModel::takePipe(Cell cell)
     }
     pipe.panelState = panelState;
     if (m_table.getAnnotations() != comments)
-        tellComments();
+        sendCommentsToDevice();
     emit pipeRemoved(index(cell));
     if (m_table.getPipeIdAt(cell) != 0)
         selectCell(cell);
@@ -344,7 +310,7 @@ void PipelineModel::moveRow(int from, int to)
     const bool keysChanged = m_table.moveRow(from, to);
     endMoveRows();
     if (keysChanged)
-        tellComments();
+        sendCommentsToDevice();
 }
 
 void PipelineModel::shiftPersistentColumns(int row, int from, int delta, int removedColumn)

@@ -1,14 +1,14 @@
 #pragma once
 
+#include "core/result.h"
 #include "engine/heap_pipes.h"
-#include "model/document/document_interfaces.h"
-#include "model/document/midi_pipeline_table_model.h"
-#include "model/document/pipe_menu.h"
-#include "model/document/preset_content.h"
+#include "model/document/i_properties_state_store.h"
 #include "model/i_live_device_info.h"
 #include "model/i_parameter_catalog.h"
 #include "model/i_sync.h"
 #include "model/pipes/param_update.h"
+#include "model/preset/midi_pipeline_table_model.h"
+#include "model/preset/preset_content.h"
 
 #include <QAbstractItemModel>
 #include <QJsonObject>
@@ -17,9 +17,20 @@
 class QMimeData;
 struct PipeDrag;
 
+// What an edit had to leave out for want of room. The caller tells the user.
+struct EditLosses {
+    int mappings = 0, comments = 0;
+};
+
+// Whether an edit may close a loop through the virtual ports, which leaves its pipe broken.
+enum class EditCheck { MayBreak, MustStaySound };
+
+enum class Equivalence { Equivalent, Different };
+
 // The open preset: pipes, mappings, comments, port names and description, as an item model with a
 // row per pipeline or comment and one more row at the end, where new ones are dropped. Every edit
-// of a user is a step on the undo stack. It belongs to the GUI thread.
+// of a user is a step on the undo stack. It asks and shows nothing: an edit returns what was
+// lost or refused. It belongs to the GUI thread.
 class PipelineModel final : public QAbstractItemModel
 {
     Q_OBJECT
@@ -71,6 +82,9 @@ public:
                          const QModelIndex &parent) const override;
     bool dropMimeData(const QMimeData *data, Qt::DropAction action, int row, int column,
                       const QModelIndex &parent) override;
+    // As dropMimeData; with Shift, copied pipes bring their mappings. Empty when nothing was taken.
+    std::optional<EditLosses> drop(const QMimeData &data, Qt::DropAction action, Cell target,
+                                   Qt::KeyboardModifiers modifiers);
     // Whether a pipe that comes to this cell opens a pipeline of its own in place of joining one.
     bool startsPipeline(const pipe_t &pipe, Cell cell) const;
     // Removes what another program took over.
@@ -81,12 +95,13 @@ public:
     void setSync(ISync &sync) { m_sync = &sync; }
     ISync &getSync() const { return *m_sync; }
     bool isSynced() const { return m_sync->isSynced(); }
-    void setPipeNameProvider(const IPipeNameProvider *names) { m_names = names; }
-    const IPipeNameProvider *pipeNameProvider() const { return m_names; }
     void setPropertiesStateStore(IPipePropertiesStateStore *store) { m_panelStates = store; }
-    void setDuplicateHandler(IDuplicateCornerCaseHandler *handler) { m_duplicateHandler = handler; }
-    void setParameterCatalog(const IParameterCatalog *catalog) { m_catalog = catalog; }
-    const IParameterCatalog *getParameterCatalog() const; // its own, else the program's
+    // The program's catalog is opened late and may be replaced, so the document asks each time.
+    using CatalogSource = std::function<const IParameterCatalog *()>;
+    void setCatalogSource(const CatalogSource &source) { m_catalog = source; }
+    const CatalogSource &catalogSource() const { return m_catalog; }
+    void setParameterCatalog(const IParameterCatalog *catalog);
+    const IParameterCatalog *getParameterCatalog() const { return m_catalog(); } // may be null
     void setPipesListener(MidiPipes::IListener *listener)
     {
         m_store.MidiPipes::setListener(listener);
@@ -122,41 +137,42 @@ public:
     QString getPortName(PortNameSet set, PortDir direction, int port) const;
 
     // Edits of pipes: pipeline_model_edits.cpp
-    // Live changes go to the running pipe without an undo step. `pipe` is the record that the edit
-    // started from. A strict edit is refused when it would leave the preset broken.
-    bool modifyPipe(pipe_id_t id, const pipe_t &pipe,
-                    const std::vector<ParamUpdate::Change> &changes, bool live = false,
-                    bool strict = false, QString *error = nullptr);
-    bool setPipeParameter(pipe_id_t id, const pipe_t &pipe, ParamIndex param, std::uint32_t value,
-                          bool strict = false, QString *error = nullptr);
+    // `before` is the record that the edit started from: previews may have changed the stored one.
+    Result<> modifyPipe(pipe_id_t id, const pipe_t &before,
+                        const std::vector<ParamUpdate::Change> &changes,
+                        EditCheck check = EditCheck::MayBreak);
+    Result<> setPipeParameter(pipe_id_t id, const pipe_t &before, ParamIndex param,
+                              std::uint32_t value, EditCheck check = EditCheck::MayBreak);
+    // Changes the pipe, also on the device, without an undo step: a preview or a live parameter.
+    Result<> modifyPipeLive(pipe_id_t id, const std::vector<ParamUpdate::Change> &changes);
     // Puts a record back that live changes have altered; nothing goes to the device.
     void revertPreview(pipe_id_t id, const pipe_t &before);
     void toggleBypass(const QModelIndex &index);
     void changePortOfAll(int oldPort, int newPort, const QModelIndex &index);
-    // Where the pipe now stands; invalid when it may not stand there. Mappings beyond the free ones
-    // are left out and counted.
-    QModelIndex addNewPipe(StoredPipe pipe, const QModelIndex &target, bool chooseFreePort,
-                           int *lostMappings = nullptr);
+    // Where the pipe now stands; invalid when it may not stand there. With `chooseFreePort`, an
+    // output whose port would close a loop gets another virtual port.
+    QModelIndex addNewPipe(StoredPipe pipe, const QModelIndex &target, bool chooseFreePort);
     void removePipe(const QModelIndex &index); // in column 0 the whole pipeline
     void movePipe(const QModelIndex &from, const QModelIndex &to);
-    void duplicatePipeline(int row, bool withMappings);
-    bool selectParameter(pipe_id_t id, const QJsonObject &binding, QString *error = nullptr,
-                         const pipe_t *expected = nullptr);
+    EditLosses duplicatePipeline(int row, bool withMappings); // as many of its pipes as fit
+    // Makes a CC pipe send a parameter of the catalog. Refused when the pipe's record is no longer
+    // the `expected` one.
+    Result<> selectParameter(pipe_id_t id, const QJsonObject &binding,
+                             const std::optional<pipe_t> &expected = {});
     void removeItems(const QModelIndexList &indexes); // pipes and comments, in one step
 
     // Whole presets: pipeline_model_presets.cpp
-    InsertResult insertPreset(const PipelineModel &source, const QModelIndex &target);
-    InsertResult insertPresetFrom(IModelDataProvider &provider, const QString &title, int row,
-                                  QIODevice &device);
-    InsertResult insertPresetFromFile(IModelDataProvider &provider, int row);
-    // One undo step from the present preset to the one in the JSON; a refused one changes nothing.
-    bool replacePresetWithJson(QIODevice &json, const IPipeNameProvider &names,
-                               const ILiveDeviceInfo *device, QString *error = nullptr,
-                               QStringList *warnings = nullptr);
-    // The same, but only when both presets mean the same.
-    bool replacePresetCheckingEquivalence(QIODevice &json, const IPipeNameProvider &names,
-                                          const ILiveDeviceInfo *device, bool &equivalent,
-                                          QString *error = nullptr);
+    // One undo step; the rows go above the target's, or to the end for an invalid target.
+    Result<EditLosses> insertPreset(const PipelineModel &source, const QModelIndex &target);
+    // One undo step from the present preset to the one in the JSON, none when the two are the same.
+    // Gives the warnings of the import; a refused preset changes nothing.
+    Result<QStringList> replacePresetWithJson(const QByteArray &json,
+                                              const IPipeNameProvider &names,
+                                              const ILiveDeviceInfo *device);
+    // Replaces only when both presets mean the same.
+    Result<Equivalence> replacePresetCheckingEquivalence(const QByteArray &json,
+                                                         const IPipeNameProvider &names,
+                                                         const ILiveDeviceInfo *device);
 
     // Mappings: pipeline_model_mappings.cpp
     std::uint16_t mapParameter(pipe_id_t pipe, int slot, ParamMapping mapping); // its number, or 0
@@ -171,17 +187,11 @@ public:
     bool addComment(const QModelIndex &index, const QString &text, bool after);
     void removeComment(const QModelIndex &index);
     bool setComment(const QModelIndex &index, const QString &text); // an empty text removes it
-    bool canAddComments(QString *error = nullptr) const;
+    Result<> canAddComments() const;
     static constexpr char commentsExceedCapacity[] =
         "Imported preset comments exceed the annotation capacity of the current device or profile.";
-    void requestAddComment(int row); // asks the views for the text
-    void copyComment(const QModelIndex &index) const;
     void setPortNames(PortNameSet set, const PortNames &names, bool undoable);
     void setDescription(const QString &text, bool undoable = true);
-
-    // Menu of a cell: pipeline_model_menu.cpp
-    std::vector<PipeMenuEntry> getPipeMenuEntries(int row, int column) const;
-    void triggerPipeMenuEntry(IModelDataProvider &provider, int row, int column, int action);
 
     // The whole preset as files hold it.
     PresetContent content() const;
@@ -227,7 +237,6 @@ signals:
     void descriptionChanged();
     void latestMapping(int slot, const ParamMapping &mapping);
     void paramChanged(const QModelIndex &index, ParamIndex param);
-    void addCommentRequested(const QModelIndex &index);
 
 private:
     // A connected device has default port names of its own, whatever the preset's file says.
@@ -241,27 +250,22 @@ private:
     bool canJoin(const pipe_t &pipe, Cell cell, Cell leaving = {}) const;
     void moveToNewPipeline(Cell from, int row);
     bool canDropPipes(const PipeDrag &drag, Cell source, bool copies, Cell target) const;
-    bool copyPipes(const PipeDrag &drag, Cell target);
-    void warnOfLostMappings(int count) const;
+    std::optional<EditLosses> copyPipes(const PipeDrag &drag, Cell target, bool withMappings);
+    // As addNewPipe; counts the mappings that found no room.
+    QModelIndex placePipe(StoredPipe pipe, const QModelIndex &target, bool chooseFreePort,
+                          EditLosses &losses);
     void shiftPersistentColumns(int row, int from, int delta, int removedColumn = -1);
     void movePersistentIndex(Cell from, Cell to);
     void dropStalePersistentIndexes();
     void refreshPortCells(PortDir direction, int port);
-    PipeMenuEntry presetMenu(const QString &verb, bool hasRoom) const;
-    void askChangePortOfAll(const QModelIndex &index);
-    void insertStoredPreset(IModelDataProvider &provider, int row, int slot);
-    void insertContent(IModelDataProvider &provider, const QString &title, int row,
-                       const PresetContent &preset);
-    void tellComments();
+    void sendCommentsToDevice();
 
     HeapPipes m_store;
     MidiPipelineTableModel m_table;
     QUndoStack &m_undoStack;
     ISync *m_sync;
-    const IPipeNameProvider *m_names = nullptr;
-    const IParameterCatalog *m_catalog = nullptr;
+    CatalogSource m_catalog = [] { return nullptr; };
     IPipePropertiesStateStore *m_panelStates = nullptr;
-    IDuplicateCornerCaseHandler *m_duplicateHandler = nullptr;
     QString m_description;
     std::array<PortNames, 2> m_portNames;
     std::size_t m_version = 0;

@@ -3,7 +3,6 @@
 #include "model/document/pipe_drag.h"
 
 #include <QCoreApplication>
-#include <QGuiApplication>
 
 namespace {
 
@@ -114,42 +113,43 @@ bool PipelineModel::canDropPipes(const PipeDrag &drag, Cell source, bool copies,
 bool PipelineModel::dropMimeData(const QMimeData *data, Qt::DropAction action, int row, int column,
                                  const QModelIndex &parent)
 {
-    if (!data)
-        return false;
-    const Cell target = dropCell(row, column, parent);
-    const bool moves = action == Qt::MoveAction && drag::isFrom(*data, ownerToken());
-    if (const std::optional<CommentDrag> comment = drag::readComment(*data)) {
+    return data && drop(*data, action, dropCell(row, column, parent), {});
+}
+
+std::optional<EditLosses> PipelineModel::drop(const QMimeData &data, Qt::DropAction action,
+                                              Cell target, Qt::KeyboardModifiers modifiers)
+{
+    const bool moves = action == Qt::MoveAction && drag::isFrom(data, ownerToken());
+    if (const std::optional<CommentDrag> comment = drag::readComment(data)) {
         const QModelIndex place = index(target.row, 0);
-        if (!moves)
-            return addComment(place, comment->text, true);
-        movePipe(index(comment->sourceRow, 0), place);
-        return true;
+        if (moves)
+            movePipe(index(comment->sourceRow, 0), place);
+        else if (!addComment(place, comment->text, true))
+            return {};
+        return EditLosses();
     }
-    const std::optional<PipeDrag> pipes = drag::readPipes(*data);
+    const std::optional<PipeDrag> pipes = drag::readPipes(data);
     if (!pipes || !target.isValid())
-        return false;
+        return {};
     if (!moves || !pipes->source.isValid())
-        return copyPipes(*pipes, target);
+        return copyPipes(*pipes, target, modifiers.testFlag(Qt::ShiftModifier));
     const pipe_id_t id = m_table.getPipeIdAt(pipes->source);
     const pipe_t pipe = m_store.pipe(id);
     movePipe(index(pipes->source), index(target));
     emit pipeTouched(index(target), pipe, id);
-    return true;
+    return EditLosses();
 }
 
-bool PipelineModel::copyPipes(const PipeDrag &drag, Cell target)
+std::optional<EditLosses> PipelineModel::copyPipes(const PipeDrag &drag, Cell target,
+                                                   bool withMappings)
 {
-    // Mappings come along when Shift is held.
-    const bool withMappings = QGuiApplication::queryKeyboardModifiers().testFlag(Qt::ShiftModifier);
-    int lostMappings = 0;
+    EditLosses losses;
     QModelIndex first, next = index(target);
     beginUndoStep(next);
     for (StoredPipe pipe : drag.pipes) {
         if (!withMappings)
             pipe.mappings.clear();
-        int lost = 0;
-        const QModelIndex added = addNewPipe(std::move(pipe), next, true, &lost);
-        lostMappings += lost;
+        const QModelIndex added = placePipe(std::move(pipe), next, true, losses);
         if (!added.isValid())
             continue;
         if (!first.isValid())
@@ -157,10 +157,10 @@ bool PipelineModel::copyPipes(const PipeDrag &drag, Cell target)
         next = index(added.row(), added.column() + 1);
     }
     endUndoStep(first);
-    warnOfLostMappings(lostMappings);
-    if (first.isValid())
-        emit pipeTouched(first, drag.pipes.front().record, getPipeIdAt(first));
-    return first.isValid();
+    if (!first.isValid())
+        return {};
+    emit pipeTouched(first, drag.pipes.front().record, getPipeIdAt(first));
+    return losses;
 }
 
 void PipelineModel::completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers)

@@ -1,7 +1,6 @@
 #include "model/document/pipeline_model.h"
 
 #include "engine/pipe_kind.h"
-#include "model/document/document_services.h"
 #include "model/document/edit_preview.h"
 #include "model/document/undo_commands.h"
 #include "model/pipes/catalog_binding.h"
@@ -29,12 +28,8 @@ private:
     const quint32 m_result;
 };
 
-bool refuse(QString *error, const QString &reason)
-{
-    if (error)
-        *error = reason;
-    return false;
-}
+constexpr char editsForbidden[] = "Changing parameters is not allowed by policy.",
+               pipeIsGone[] = "The target pipe is no longer available.";
 
 QString brokenStateText(const EditVerdict &verdict)
 {
@@ -46,49 +41,48 @@ QString brokenStateText(const EditVerdict &verdict)
 
 } // namespace
 
-bool PipelineModel::modifyPipe(pipe_id_t id, const pipe_t &pipe,
-                               const std::vector<ParamUpdate::Change> &changes, bool live,
-                               bool strict, QString *error)
+Result<> PipelineModel::modifyPipe(pipe_id_t id, const pipe_t &before,
+                                   const std::vector<ParamUpdate::Change> &changes, EditCheck check)
 {
-    if (error)
-        error->clear();
-    if (!isEditAllowed(ParameterEdit) || !m_store.isValidId(id))
-        return false;
+    if (!isEditAllowed(ParameterEdit))
+        return failed(editsForbidden);
     const Cell cell = m_table.findPipe(id);
-    if (live) {
-        beginUpdate();
-        for (const auto &[param, value] : changes)
-            m_table.setParam(id, param, value);
-        m_store.endUpdate();
-        if (cell.isValid())
-            emit dataChanged(index(cell), index(cell));
-        return true;
-    }
-
+    if (!cell.isValid())
+        return failed(pipeIsGone);
     const MidiControlBlock block(*m_sync);
     if (block.presetChanged())
-        return refuse(error, "Zentrix preset changed while applying the update.");
-    if (strict) {
+        return failed("Zentrix preset changed while applying the update.");
+    if (check == EditCheck::MustStaySound) {
         const EditVerdict verdict = previewEdit(m_store, id, changes);
         if (!verdict.isSound())
-            return refuse(error, brokenStateText(verdict));
+            return failed(brokenStateText(verdict));
     }
-    if (!cell.isValid())
-        return false;
     beginUndoStep(index(cell));
-    m_undoStack.push(new SetPipeParameterCommand(*this, cell, changes, pipe));
+    m_undoStack.push(new SetPipeParameterCommand(*this, cell, changes, before));
     endUndoStep(index(cell));
-    return true;
+    return {};
 }
 
-bool PipelineModel::setPipeParameter(pipe_id_t id, const pipe_t &pipe, ParamIndex param,
-                                     std::uint32_t value, bool strict, QString *error)
+Result<> PipelineModel::setPipeParameter(pipe_id_t id, const pipe_t &before, ParamIndex param,
+                                         std::uint32_t value, EditCheck check)
 {
-    return modifyPipe(id, pipe,
-                      {
-                          {param, value}
-    },
-                      false, strict, error);
+    return modifyPipe(id, before, ParamUpdate(param, value).changes, check);
+}
+
+Result<> PipelineModel::modifyPipeLive(pipe_id_t id,
+                                       const std::vector<ParamUpdate::Change> &changes)
+{
+    if (!isEditAllowed(ParameterEdit))
+        return failed(editsForbidden);
+    const QModelIndex cell = getIndexOfPipe(id);
+    if (!cell.isValid())
+        return failed(pipeIsGone);
+    beginUpdate();
+    for (const auto &[param, value] : changes)
+        m_table.setParam(id, param, value);
+    m_store.endUpdate();
+    emit dataChanged(cell, cell);
+    return {};
 }
 
 void PipelineModel::revertPreview(pipe_id_t id, const pipe_t &before)
@@ -161,7 +155,14 @@ bool PipelineModel::canJoin(const pipe_t &pipe, Cell cell, Cell leaving) const
 }
 
 QModelIndex PipelineModel::addNewPipe(StoredPipe pipe, const QModelIndex &target,
-                                      bool chooseFreePort, int *lostMappings)
+                                      bool chooseFreePort)
+{
+    EditLosses untold;
+    return placePipe(std::move(pipe), target, chooseFreePort, untold);
+}
+
+QModelIndex PipelineModel::placePipe(StoredPipe pipe, const QModelIndex &target,
+                                     bool chooseFreePort, EditLosses &losses)
 {
     if (!isEditAllowed(AddEdit))
         return {};
@@ -181,11 +182,9 @@ QModelIndex PipelineModel::addNewPipe(StoredPipe pipe, const QModelIndex &target
         if (const std::optional<port_t> freePort = m_table.findLoopFreePort(port, cell.row))
             pipe_set_param(pipe.record, portParam, *freePort);
     }
-    const int lost = static_cast<int>(pipe.mappings.size()) - m_store.freeCount();
-    if (lost > 0)
-        pipe.mappings.resize(pipe.mappings.size() - lost);
-    if (lostMappings)
-        *lostMappings = std::max(lost, 0);
+    const int lost = std::max(0, static_cast<int>(pipe.mappings.size()) - m_store.freeCount());
+    pipe.mappings.resize(pipe.mappings.size() - lost);
+    losses.mappings += lost;
 
     beginUndoStep();
     m_undoStack.push(new AddNewPipeCommand(*this, cell, std::move(pipe)));
@@ -260,63 +259,43 @@ void PipelineModel::moveToNewPipeline(Cell from, int row)
     endUndoStep(index(row, 0));
 }
 
-void PipelineModel::duplicatePipeline(int row, bool withMappings)
+EditLosses PipelineModel::duplicatePipeline(int row, bool withMappings)
 {
-    const int columns = m_table.getColumnCount(row);
     if (!isEditAllowed(AddEdit) || m_table.getPipeIdAt({row, 0}) == 0)
-        return;
-    if (freePipeSlots() < columns &&
-        (!m_duplicateHandler ||
-         !m_duplicateHandler->askDuplicateWithoutSpace(freePipeSlots(), columns)))
-        return;
-
-    int lost = 0;
+        return {};
+    EditLosses losses;
     beginUndoStep();
-    for (int column = 0; column < columns; ++column) {
+    for (int column = 0; column < m_table.getColumnCount(row); ++column) {
         const pipe_id_t id = m_table.getPipeIdAt({row, column});
         StoredPipe copy{m_store.pipe(id), {}, {}};
         if (withMappings)
             copy.mappings = m_store.mappingsOfPipe(id);
-        int lostHere = 0;
-        addNewPipe(std::move(copy), index(row + 1, column), true, &lostHere);
-        lost += lostHere;
+        placePipe(std::move(copy), index(row + 1, column), true, losses);
     }
     emit pipeChanged(index(row + 1, 0));
     endUndoStep();
-    warnOfLostMappings(lost);
+    return losses;
 }
 
-void PipelineModel::warnOfLostMappings(int count) const
+Result<> PipelineModel::selectParameter(pipe_id_t id, const QJsonObject &binding,
+                                        const std::optional<pipe_t> &expected)
 {
-    if (count > 0 && documentServices().warn)
-        documentServices().warn(tr("Warning!"),
-                                tr("Out of mappings memory! %1 mapping%2 couldn't be set.")
-                                    .arg(count)
-                                    .arg(count == 1 ? "" : "s"));
-}
-
-bool PipelineModel::selectParameter(pipe_id_t id, const QJsonObject &binding, QString *error,
-                                    const pipe_t *expected)
-{
-    if (error)
-        error->clear();
     if (!isEditAllowed(ParameterEdit))
-        return false;
+        return failed(editsForbidden);
     const MidiControlBlock block(*m_sync);
     if (block.presetChanged())
-        return refuse(error, "Zentrix preset changed while choosing the parameter.");
+        return failed("Zentrix preset changed while choosing the parameter.");
     const Cell cell = m_table.findPipe(id);
     if (!cell.isValid())
-        return refuse(error, "The target pipe is no longer available.");
+        return failed(pipeIsGone);
     const pipe_t before = m_store.pipe(id);
     if (expected && *expected != before)
-        return refuse(error,
-                      "The pipe changed while choosing the parameter. Please reopen the picker.");
+        return failed("The pipe changed while choosing the parameter. Please reopen the picker.");
     const std::optional<pipe_t> after = pipeFromCatalogBinding(binding, before);
     if (!after)
-        return refuse(error, "The selected parameter has an unsupported configuration.");
+        return failed("The selected parameter has an unsupported configuration.");
     if (*after == before)
-        return true;
+        return {};
 
     const QSet<int> mappable = availableParamIds(*after);
     beginUndoStep(index(cell));
@@ -326,7 +305,7 @@ bool PipelineModel::selectParameter(pipe_id_t id, const QJsonObject &binding, QS
     }
     m_undoStack.push(new SelectParameterCommand(*this, cell, before, *after));
     endUndoStep(index(cell));
-    return true;
+    return {};
 }
 
 void PipelineModel::removeItems(const QModelIndexList &indexes)

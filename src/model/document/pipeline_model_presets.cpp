@@ -1,16 +1,11 @@
 #include "model/document/pipeline_model.h"
 
-#include "model/document/document_services.h"
 #include "model/document/undo_commands.h"
 #include "model/files/preset_json_equivalence.h"
 #include "model/files/preset_json_export.h"
 #include "model/files/preset_json_import.h"
 #include "model/files/preset_stream.h"
 
-#include <QBuffer>
-#include <QDir>
-#include <QFile>
-#include <QFileInfo>
 #include <QJsonDocument>
 
 namespace {
@@ -54,16 +49,17 @@ bool isSamePreset(const PresetContent &preset, const PresetContent &other)
 
 } // namespace
 
-InsertResult PipelineModel::insertPreset(const PipelineModel &source, const QModelIndex &target)
+Result<EditLosses> PipelineModel::insertPreset(const PipelineModel &source,
+                                               const QModelIndex &target)
 {
     if (!isEditKindAllowed(AddEdit))
-        return InsertResult::NotAllowed;
+        return failed(tr("Inserting pipelines is not allowed by policy."));
     const MidiPipelineTableModel &from = source.m_table;
     if (freePipeSlots() < source.m_store.usedCount() - 1)
-        return InsertResult::NoRoom;
+        return failed(tr("The pipelines couldn't be inserted as the number of pipes in a preset "
+                         "can't go beyond 255."));
 
-    int lostMappings = 0;
-    bool lostComments = false;
+    EditLosses losses;
     m_undoStack.beginMacro({});
     int row = target.isValid() ? target.row() : m_table.getRowCount();
     for (int sourceRow = 0; sourceRow < from.getRowCount(); ++sourceRow) {
@@ -71,110 +67,61 @@ InsertResult PipelineModel::insertPreset(const PipelineModel &source, const QMod
             if (addComment(index(row, 0), from.getComment(sourceRow), false))
                 ++row;
             else
-                lostComments = true;
+                ++losses.comments;
             continue;
         }
         for (int column = 0; column < from.getColumnCount(sourceRow); ++column) {
             const pipe_id_t id = from.getPipeIdAt({sourceRow, column});
-            int lost = 0;
-            addNewPipe({source.m_store.pipe(id), source.m_store.mappingsOfPipe(id), {}},
-                       index(row, column), false, &lost);
-            lostMappings += lost;
+            placePipe({source.m_store.pipe(id), source.m_store.mappingsOfPipe(id), {}},
+                      index(row, column), false, losses);
         }
         ++row;
     }
     addPortNames(*this, source);
     m_undoStack.endMacro();
-    if (lostComments && documentServices().warn)
-        documentServices().warn(tr("Warning!"), commentsExceedCapacity);
-    return lostMappings > 0 ? InsertResult::MappingsLost : InsertResult::Done;
+    return losses;
 }
 
-InsertResult PipelineModel::insertPresetFrom(IModelDataProvider &provider, const QString &title,
-                                             int row, QIODevice &device)
+Result<QStringList> PipelineModel::replacePresetWithJson(const QByteArray &json,
+                                                         const IPipeNameProvider &names,
+                                                         const ILiveDeviceInfo *device)
 {
-    const bool atEnd = row < 0 || row >= m_table.getRowCount();
-    const std::shared_ptr<PipelineModel> preset =
-        provider.loadForInsertion({atEnd, title, freePipeSlots(), m_store.freeCount()}, device);
-    const InsertResult result =
-        preset ? insertPreset(*preset, index(row, 0)) : InsertResult::NothingLoaded;
-    provider.showResult(result);
-    return result;
-}
-
-InsertResult PipelineModel::insertPresetFromFile(IModelDataProvider &provider, int row)
-{
-    const QString name = provider.askFileName();
-    if (name.isEmpty())
-        return InsertResult::NothingLoaded;
-    QFile file(name);
-    if (!file.open(QIODevice::ReadOnly)) {
-        if (documentServices().reportError)
-            documentServices().reportError(
-                tr("Error"),
-                tr("File %1 couldn't be opened for reading!").arg(QDir::toNativeSeparators(name)));
-        return InsertResult::NothingLoaded;
+    auto loaded = readPresetJson(json, DetachedPipeContext(names, device, getParameterCatalog()),
+                                 {.pipes = pipeCapacity(),
+                                  .mappings = m_store.MidiMappings::capacity(),
+                                  .commentBytes = getAnnotationCapacity()});
+    if (!loaded)
+        return failed(loaded.error().text);
+    loaded->preset.portNames[DeviceNames] = getPortNames(DeviceNames);
+    if (!isSamePreset(loaded->preset, content())) {
+        beginUndoStep();
+        m_undoStack.push(new ReplacePresetCommand(*this, loaded->preset));
+        endUndoStep();
     }
-    return insertPresetFrom(provider, QFileInfo(name).completeBaseName(), row, file);
+    return loaded->warnings;
 }
 
-bool PipelineModel::replacePresetWithJson(QIODevice &json, const IPipeNameProvider &names,
-                                          const ILiveDeviceInfo *device, QString *error,
-                                          QStringList *warnings)
+Result<Equivalence> PipelineModel::replacePresetCheckingEquivalence(const QByteArray &json,
+                                                                    const IPipeNameProvider &names,
+                                                                    const ILiveDeviceInfo *device)
 {
-    PresetJsonError problem;
-    std::optional<PresetContent> preset =
-        readPresetJson(json, DetachedPipeContext(names, device, getParameterCatalog()),
-                       {.pipes = pipeCapacity(),
-                        .mappings = m_store.MidiMappings::capacity(),
-                        .commentBytes = getAnnotationCapacity()},
-                       &problem, warnings);
-    if (!preset) {
-        if (error)
-            *error = problem.text;
-        return false;
-    }
-    preset->portNames[DeviceNames] = getPortNames(DeviceNames);
-    if (isSamePreset(*preset, content()))
-        return true;
-    beginUndoStep();
-    m_undoStack.push(new ReplacePresetCommand(*this, *preset));
-    endUndoStep();
-    return true;
-}
-
-bool PipelineModel::replacePresetCheckingEquivalence(QIODevice &json,
-                                                     const IPipeNameProvider &names,
-                                                     const ILiveDeviceInfo *device,
-                                                     bool &equivalent, QString *error)
-{
-    equivalent = false;
-    const auto refuse = [error](const QString &problem) {
-        if (error)
-            *error = problem;
-        return false;
-    };
-    QJsonObject present;
-    const QString problem = exportPresetJson(
-        content(), DetachedPipeContext(names, device, getParameterCatalog()), present);
-    if (!problem.isEmpty())
-        return refuse(problem);
-
-    QByteArray text = json.readAll();
+    const Result<ExportedPreset> present =
+        exportPresetJson(content(), DetachedPipeContext(names, device, getParameterCatalog()));
+    if (!present)
+        return failed(present.error());
     QJsonParseError parseError;
-    const QJsonDocument incoming = QJsonDocument::fromJson(text, &parseError);
+    const QJsonDocument incoming = QJsonDocument::fromJson(json, &parseError);
     if (parseError.error != QJsonParseError::NoError)
-        return refuse(QStringLiteral("Failed to parse preset JSON for equivalence check: %1")
+        return failed(QStringLiteral("Failed to parse preset JSON for equivalence check: %1")
                           .arg(parseError.errorString()));
     if (!incoming.isObject())
-        return refuse("Preset JSON for equivalence check must be an object.");
+        return failed("Preset JSON for equivalence check must be an object.");
 
-    equivalent = areEquivalentPresets(present, incoming.object());
-    if (!equivalent)
-        return true;
-    QBuffer buffer(&text);
-    buffer.open(QBuffer::ReadOnly);
-    return replacePresetWithJson(buffer, names, device, error);
+    if (!areEquivalentPresets(present->json, incoming.object()))
+        return Equivalence::Different;
+    if (const Result<QStringList> replaced = replacePresetWithJson(json, names, device); !replaced)
+        return failed(replaced.error());
+    return Equivalence::Equivalent;
 }
 
 PresetContent PipelineModel::content() const
@@ -204,7 +151,7 @@ void PipelineModel::load(const PresetContent &preset)
     m_store.endUpdate();
     dropStalePersistentIndexes();
     emit layoutChanged();
-    tellComments();
+    sendCommentsToDevice();
     replaceDescription(preset.description);
 }
 

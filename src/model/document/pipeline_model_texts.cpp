@@ -2,9 +2,6 @@
 
 #include "model/document/undo_commands.h"
 
-#include <QClipboard>
-#include <QGuiApplication>
-
 namespace {
 
 constexpr int noRow = -1;
@@ -63,29 +60,13 @@ void PipelineModel::deleteAllAnnotations()
     endUndoStep();
 }
 
-bool PipelineModel::canAddComments(QString *error) const
+Result<> PipelineModel::canAddComments() const
 {
-    QString reason;
     if (m_sync->isSynced() && !m_sync->hasCapability(ISync::Comments))
-        reason = "The current device does not support annotations.";
-    else if (m_table.getCommentByteLimit(noRow) <= 0)
-        reason = commentsExceedCapacity;
-    if (error)
-        *error = reason;
-    return reason.isEmpty();
-}
-
-void PipelineModel::requestAddComment(int row)
-{
-    const QModelIndex target = index(row, 0);
-    if (isEditAllowed(CommentEdit, target))
-        emit addCommentRequested(target);
-}
-
-void PipelineModel::copyComment(const QModelIndex &index) const
-{
-    if (m_table.getRowType(index.row()) == MidiPipelineTableModel::CommentRow)
-        QGuiApplication::clipboard()->setText(m_table.getComment(index.row()));
+        return failed("The current device does not support annotations.");
+    if (m_table.getCommentByteLimit(noRow) <= 0)
+        return failed(commentsExceedCapacity);
+    return {};
 }
 
 void PipelineModel::replaceComments(const Annotations &comments, int row, RowChange change)
@@ -106,7 +87,7 @@ void PipelineModel::replaceComments(const Annotations &comments, int row, RowCha
         emit dataChanged(index(row, 0), index(row, m_table.getColumnSpan()));
         break;
     }
-    tellComments();
+    sendCommentsToDevice();
 }
 
 void PipelineModel::setAnnotations(const Annotations &comments)
@@ -114,11 +95,11 @@ void PipelineModel::setAnnotations(const Annotations &comments)
     emit layoutAboutToBeChanged();
     m_table.setAnnotations(comments);
     emit layoutChanged();
-    tellComments();
+    sendCommentsToDevice();
 }
 
 // Out of step, the device plays another preset.
-void PipelineModel::tellComments()
+void PipelineModel::sendCommentsToDevice()
 {
     if (isSynced())
         m_sync->setAnnotations(m_table.getAnnotations());

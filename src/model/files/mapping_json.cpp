@@ -27,34 +27,33 @@ int portAsTheUserCallsIt(const QString &name, const IPipeNameProvider &names)
 
 } // namespace
 
-QString importMappingJson(const QJsonObject &json, ParamIndex index, const IPipeNameProvider &names,
-                          MidiMappings::param_info_t &mapping)
+Result<MidiMappings::param_info_t> importMappingJson(const QJsonObject &json, ParamIndex index,
+                                                     const IPipeNameProvider &names)
 {
-    const auto problem = [&json](const char *text) {
-        return QString(text).arg(json["parameter"].toString());
+    const auto refuse = [&json](const char *text) {
+        return failed(QString(text).arg(json["parameter"].toString()));
     };
     const int mode = indexOfToken(options::mappingModes, json["mode"].toString());
     if (mode == -1)
-        return problem("Unknown mapping mode for parameter \"%1\".");
+        return refuse("Unknown mapping mode for parameter \"%1\".");
     const int source = json["source"] == "" // as a mapping without one is written
                            ? ParamMapping::NoSource
                            : indexOfToken(options::mappingSources, json["source"].toString());
     if (source == -1)
-        return problem("Unknown mapping source for parameter \"%1\".");
+        return refuse("Unknown mapping source for parameter \"%1\".");
     int port = portByDefaultName(json["port"].toString());
     if (port == -1)
         port = portAsTheUserCallsIt(json["port"].toString(), names);
     if (port == -1)
-        return problem("Unknown mapping port for parameter \"%1\".");
+        return refuse("Unknown mapping port for parameter \"%1\".");
     const QJsonArray range = json["range"].toArray();
     if (range.size() != 2)
-        return problem("Mapping range for parameter \"%1\" must be [low, high].");
+        return refuse("Mapping range for parameter \"%1\" must be [low, high].");
     const int slot = json["slot"].toInt(-1);
     if (slot < 0 || slot >= MidiMappings::slotCount)
-        return problem("Mapping slot for parameter \"%1\" is out of range.");
+        return refuse("Mapping slot for parameter \"%1\" is out of range.");
 
-    mapping.slot = static_cast<std::uint8_t>(slot);
-    mapping.mapping = {
+    const ParamMapping mapping{
         .portAndChannel = static_cast<std::uint8_t>(port << 4 | (json["channel"].toInt(1) - 1)),
         .low = static_cast<std::uint8_t>(range[0].toInt()),
         .high = static_cast<std::uint8_t>(range[1].toInt()),
@@ -63,5 +62,5 @@ QString importMappingJson(const QJsonObject &json, ParamIndex index, const IPipe
                                          json["skipPipelineProcessing"].toBool()),
         .parameter = static_cast<std::uint8_t>(index),
     };
-    return {};
+    return MidiMappings::param_info_t{mapping, 0, static_cast<std::uint8_t>(slot)};
 }

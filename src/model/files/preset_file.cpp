@@ -1,10 +1,7 @@
 #include "model/files/preset_file.h"
 
 #include "core/replace_file.h"
-#include "model/document/pipeline_model.h"
-#include "model/document/synced_pipe_names.h"
 #include "model/files/preset_json_export.h"
-#include "model/files/preset_json_import.h"
 #include "model/files/preset_stream.h"
 
 #include <QBuffer>
@@ -14,76 +11,77 @@ namespace {
 
 bool isJsonName(const QString &path) { return path.endsWith(".json", Qt::CaseInsensitive); }
 
-struct JsonContext {
-    explicit JsonContext(const PipelineModel &document)
-        : names(document), pipes(names, nullptr, document.getParameterCatalog())
-    {}
+bool looksLikeJson(const QByteArray &bytes) { return bytes.trimmed().startsWith('{'); }
 
-    const SyncedPipeNameProvider names;
-    const DetachedPipeContext pipes;
-};
+// A document can hold what JSON cannot express, so the text is read back before it is saved.
+Result<ExportedPreset> exportReadably(const PresetContent &preset, const IPipeContext &context)
+{
+    const Result<ExportedPreset> exported = exportPresetJson(preset, context);
+    if (!exported)
+        return exported;
+    if (const auto again = readPresetJson(exported->text(), context); !again)
+        return failed(again.error().text);
+    return exported;
+}
 
 } // namespace
 
-std::optional<PresetContent> PresetFile::read(const QString &path)
+Result<QByteArray> PresetFile::bytesOf(const QString &path)
 {
     QFile file(path);
-    if (file.open(QIODevice::ReadOnly))
-        return read(file, isJsonName(path));
-    m_error = tr("File %1 couldn't be opened for reading!").arg(QDir::toNativeSeparators(path));
-    return {};
+    if (!file.open(QIODevice::ReadOnly))
+        return failed(
+            tr("File %1 couldn't be opened for reading!").arg(QDir::toNativeSeparators(path)));
+    return file.readAll();
 }
 
-std::optional<PresetContent> PresetFile::read(QIODevice &device)
+Result<LoadedPreset> PresetFile::read(const QString &path) const
 {
-    constexpr int blanksBefore = 1024;
-    return read(device, device.peek(blanksBefore).trimmed().startsWith('{'));
+    const Result<QByteArray> bytes = bytesOf(path);
+    if (!bytes)
+        return failed(bytes.error());
+    return isJsonName(path) ? parseJson(*bytes) : parseBinary(*bytes);
 }
 
-std::optional<PresetContent> PresetFile::read(QIODevice &device, bool isJson)
+Result<LoadedPreset> PresetFile::parse(const QByteArray &bytes) const
 {
-    m_warnings.clear();
-    m_error.clear();
-    PresetJsonError problem;
-    std::optional<PresetContent> preset =
-        isJson ? readPresetJson(device, JsonContext(m_document).pipes, {}, &problem, &m_warnings)
-               : readPreset(device);
+    return looksLikeJson(bytes) ? parseJson(bytes) : parseBinary(bytes);
+}
+
+Result<LoadedPreset> PresetFile::parseJson(const QByteArray &text) const
+{
+    const auto loaded = readPresetJson(text, m_context);
+    if (!loaded)
+        return failed(tr("Preset couldn't be loaded!") + '\n' + loaded.error().text);
+    return *loaded;
+}
+
+Result<LoadedPreset> PresetFile::parseBinary(QByteArray bytes)
+{
+    QBuffer buffer(&bytes);
+    buffer.open(QIODevice::ReadOnly);
+    const std::optional<PresetContent> preset = readPreset(buffer);
     if (!preset)
-        m_error = (tr("Preset couldn't be loaded!") + '\n' + problem.text).trimmed();
-    return preset;
+        return failed(tr("Preset couldn't be loaded!"));
+    return LoadedPreset{*preset, {}};
 }
 
-bool PresetFile::write(const QString &path, const PresetContent &preset)
+Result<QStringList> PresetFile::write(const QString &path, const PresetContent &preset) const
 {
-    m_warnings.clear();
-    m_error.clear();
     const QString name = QDir::toNativeSeparators(path);
-    QString problem;
-    const auto saved = replaceFile(path, [&](QIODevice &file) {
-        return isJsonName(path) ? writeJson(file, preset, problem) : writePreset(file, preset);
-    });
+    const auto notSaved = [&name](const QString &reason) {
+        return failed(tr("File %1 couldn't be saved! %2").arg(name, reason));
+    };
+    const auto exported = isJsonName(path) ? exportReadably(preset, m_context) : ExportedPreset();
+    if (!exported)
+        return notSaved(exported.error());
+    const auto saved =
+        isJsonName(path)
+            ? replaceFile(path, exported->text())
+            : replaceFile(path, [&preset](QIODevice &file) { return writePreset(file, preset); });
     if (saved)
-        return true;
-    m_error = saved.error().step == FileFailure::Opening
-                  ? tr("File %1 couldn't be opened for writing!").arg(name)
-                  : tr("File %1 couldn't be saved! %2")
-                        .arg(name, problem.isEmpty() ? saved.error().reason : problem);
-    return false;
-}
-
-// A document can hold what the form cannot express, so the text is read back first.
-bool PresetFile::writeJson(QIODevice &device, const PresetContent &preset, QString &problem)
-{
-    const JsonContext context(m_document);
-    QBuffer text;
-    text.open(QIODevice::ReadWrite);
-    if (!writePresetJson(text, preset, context.pipes, &problem, &m_warnings))
-        return false;
-    text.seek(0);
-    PresetJsonError refusal;
-    if (!readPresetJson(text, context.pipes, {}, &refusal)) {
-        problem = refusal.text;
-        return false;
-    }
-    return device.write(text.data()) == text.size();
+        return exported->warnings;
+    if (saved.error().step == FileFailure::Opening)
+        return failed(tr("File %1 couldn't be opened for writing!").arg(name));
+    return notSaved(saved.error().reason);
 }

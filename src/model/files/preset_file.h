@@ -1,39 +1,29 @@
 #pragma once
 
-#include "model/document/preset_content.h"
+#include "model/files/preset_json_import.h"
 
 #include <QCoreApplication>
-#include <QStringList>
-
-#include <optional>
-
-class PipelineModel;
-class QIODevice;
 
 // Reads and writes presets in both forms: JSON when the file's name ends in ".json", else binary.
-// What comes in between is told in sentences for the user.
+// A failure is a sentence for the user.
 class PresetFile
 {
     Q_DECLARE_TR_FUNCTIONS(PresetFile)
 
 public:
-    // JSON calls ports and synthesizers as `document` does.
-    explicit PresetFile(const PipelineModel &document) : m_document(document) {}
+    // JSON calls ports and synthesizers as `context` does, which must outlive this object.
+    explicit PresetFile(const IPipeContext &context) : m_context(context) {}
 
-    std::optional<PresetContent> read(const QString &path);
-    std::optional<PresetContent> read(QIODevice &device); // JSON when it begins with a brace
-    // The old file stays when the new one cannot be written whole or could not be opened again.
-    bool write(const QString &path, const PresetContent &preset);
-
-    // Of the last call
-    const QString &error() const { return m_error; }
-    const QStringList &warnings() const { return m_warnings; }
+    Result<LoadedPreset> read(const QString &path) const;
+    Result<LoadedPreset> parse(const QByteArray &bytes) const; // JSON when they begin with a brace
+    static Result<QByteArray> bytesOf(const QString &path);
+    // Gives the warnings of the export. The old file stays when the new one cannot be written whole
+    // or could not be opened again.
+    Result<QStringList> write(const QString &path, const PresetContent &preset) const;
 
 private:
-    std::optional<PresetContent> read(QIODevice &device, bool isJson);
-    bool writeJson(QIODevice &device, const PresetContent &preset, QString &problem);
+    Result<LoadedPreset> parseJson(const QByteArray &text) const;
+    static Result<LoadedPreset> parseBinary(QByteArray bytes);
 
-    const PipelineModel &m_document;
-    QString m_error;
-    QStringList m_warnings;
+    const IPipeContext &m_context;
 };

@@ -1,13 +1,12 @@
 #include "model/files/preset_json_export.h"
 
 #include "engine/kinds/cc_pipes.h"
-#include "model/document/midi_pipeline_table_model.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/pipe_json.h"
 #include "model/pipes/port_names.h"
+#include "model/preset/midi_pipeline_table_model.h"
 #include "product.h"
 
-#include <QIODevice>
 #include <QJsonDocument>
 
 namespace {
@@ -39,11 +38,10 @@ QJsonObject productToJson(const pipe_t &pipe, Cell cell, const IPipeContext &con
     if (id == 0)
         return {};
     const IParameterCatalog *const catalog = context.catalog();
-    IParameterCatalog::Product product;
-    if (catalog && catalog->productNames(id, product))
+    if (const auto product = catalog ? catalog->productNames(id) : std::nullopt)
         return {
-            {"manufacturer", product.manufacturer},
-            {"name",         product.name        }
+            {"manufacturer", product->manufacturer},
+            {"name",         product->name        }
         };
     warnings << QStringLiteral("Row %1 pipe %2: product association could not be resolved; "
                                "exported as custom. %3")
@@ -52,43 +50,39 @@ QJsonObject productToJson(const pipe_t &pipe, Cell cell, const IPipeContext &con
     return {};
 }
 
-// Adds a pipe to its row. Returns what is wrong, or nothing.
-QString exportPipe(const HeapPipes &store, pipe_id_t id, int row, const IPipeContext &context,
-                   QJsonArray &pipes, QStringList &warnings)
+Result<QJsonObject> exportPipe(const HeapPipes &store, pipe_id_t id, Cell cell,
+                               const IPipeContext &context, QStringList &warnings)
 {
     pipe_t pipe = store.pipe(id);
     if (!findPipeKind(pipe))
-        return "Unsupported pipe type for JSON export: " + getPipeDisplayName(pipe);
-    // Older versions left in it what only the other form has.
-    pipe_set_modifier_form(pipe, !pipes.isEmpty());
-    QJsonObject parameters;
-    if (const QString problem = exportPipeParametersJson(pipe, context, parameters);
-        !problem.isEmpty())
-        return problem;
-    QJsonArray mappings;
-    if (const QString problem =
-            exportPipeMappingsJson(pipe, store.mappingsOfPipe(id), context, mappings);
-        !problem.isEmpty())
-        return problem;
+        return failed("Unsupported pipe type for JSON export: " + getPipeDisplayName(pipe));
+    // Records from older versions can hold settings that only the pipe's other form has.
+    pipe_set_modifier_form(pipe, cell.column > 0);
+    const Result<QJsonObject> parameters = exportPipeParametersJson(pipe, context);
+    if (!parameters)
+        return parameters;
+    const Result<QJsonArray> mappings =
+        exportPipeMappingsJson(pipe, store.mappingsOfPipe(id), context);
+    if (!mappings)
+        return failed(mappings.error());
 
     QJsonObject json{
         {"type", getPipeDisplayName(pipe)}
     };
-    insertUnlessEmpty(json, "product", productToJson(pipe, {row, pipes.size()}, context, warnings));
-    insertUnlessEmpty(json, "parameters", parameters);
-    insertUnlessEmpty(json, "mappings", mappings);
-    pipes << json;
-    return {};
+    insertUnlessEmpty(json, "product", productToJson(pipe, cell, context, warnings));
+    insertUnlessEmpty(json, "parameters", *parameters);
+    insertUnlessEmpty(json, "mappings", *mappings);
+    return json;
 }
 
-// Returns what is wrong, or nothing.
-QString exportRows(const PresetContent &preset, const IPipeContext &context, QJsonArray &rows,
-                   QStringList &warnings)
+Result<QJsonArray> exportRows(const PresetContent &preset, const IPipeContext &context,
+                              QStringList &warnings)
 {
     HeapPipes store(preset.store);
     MidiPipelineTableModel table;
     table.attach(store, store);
     table.setAnnotations(preset.comments);
+    QJsonArray rows;
     for (int row = 0; row < table.getRowCount(); ++row) {
         if (table.getRowType(row) == MidiPipelineTableModel::CommentRow) {
             rows << QJsonObject{
@@ -99,56 +93,42 @@ QString exportRows(const PresetContent &preset, const IPipeContext &context, QJs
         }
         QJsonArray pipes;
         for (const pipe_id_t id : store.MidiPipes::chain(table.rows()[row].firstPipe)) {
-            const QString problem = exportPipe(store, id, row, context, pipes, warnings);
-            if (!problem.isEmpty())
-                return problem;
+            const auto pipe = exportPipe(store, id, {row, pipes.size()}, context, warnings);
+            if (!pipe)
+                return failed(pipe.error());
+            pipes << *pipe;
         }
         rows << QJsonObject{
             {"rowType", "pipeline"},
             {"pipes",   pipes     }
         };
     }
-    return {};
+    return rows;
 }
 
 } // namespace
 
-QString exportPresetJson(const PresetContent &preset, const IPipeContext &context,
-                         QJsonObject &json, QStringList *warnings)
+QByteArray ExportedPreset::text() const
 {
-    QStringList unread;
-    QStringList &unknownProducts = warnings ? *warnings : unread;
-    unknownProducts.clear();
-    QJsonArray rows;
-    const QString problem = exportRows(preset, context, rows, unknownProducts);
-    if (!problem.isEmpty())
-        return problem;
+    return QJsonDocument(json).toJson(QJsonDocument::Compact);
+}
 
-    json = {
+Result<ExportedPreset> exportPresetJson(const PresetContent &preset, const IPipeContext &context)
+{
+    QStringList warnings;
+    const Result<QJsonArray> rows = exportRows(preset, context, warnings);
+    if (!rows)
+        return failed(rows.error());
+
+    QJsonObject json{
         {"$schema",     product::presetSchema},
         {"version",     1                    },
         {"description", preset.description   },
-        {"rows",        rows                 }
+        {"rows",        *rows                }
     };
     QJsonObject portNames;
     insertUnlessEmpty(portNames, "inputs", portNamesToJson(preset, PortDir::Input));
     insertUnlessEmpty(portNames, "outputs", portNamesToJson(preset, PortDir::Output));
     insertUnlessEmpty(json, "portNames", portNames);
-    return {};
-}
-
-bool writePresetJson(QIODevice &device, const PresetContent &preset, const IPipeContext &context,
-                     QString *error, QStringList *warnings)
-{
-    QJsonObject json;
-    QString problem = exportPresetJson(preset, context, json, warnings);
-    if (problem.isEmpty()) {
-        const QByteArray text = QJsonDocument(json).toJson(QJsonDocument::Compact);
-        if (device.write(text) == text.size())
-            return true;
-        problem = device.errorString();
-    }
-    if (error)
-        *error = problem;
-    return false;
+    return ExportedPreset{json, warnings};
 }

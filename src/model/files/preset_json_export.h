@@ -1,17 +1,17 @@
 #pragma once
 
-#include "model/document/preset_content.h"
 #include "model/pipes/pipe_descriptor.h"
+#include "model/preset/preset_content.h"
 
 #include <QJsonObject>
 
-class QIODevice;
+// A preset as JSON, the form that people and programs edit.
+struct ExportedPreset {
+    QJsonObject json;
+    // A line for each pipe whose synthesizer the catalog does not know; the JSON names none there.
+    QStringList warnings;
 
-// A preset as JSON, the form that people and programs edit. `warnings` gets a line for each pipe
-// whose synthesizer the catalog does not know; the JSON then says nothing of it.
+    QByteArray text() const; // as files hold it: compact, in UTF-8
+};
 
-// Returns what is wrong, or nothing.
-QString exportPresetJson(const PresetContent &preset, const IPipeContext &context,
-                         QJsonObject &json, QStringList *warnings = nullptr);
-bool writePresetJson(QIODevice &device, const PresetContent &preset, const IPipeContext &context,
-                     QString *error = nullptr, QStringList *warnings = nullptr);
+Result<ExportedPreset> exportPresetJson(const PresetContent &preset, const IPipeContext &context);

@@ -9,7 +9,6 @@
 #include "model/pipes/port_names.h"
 #include "model/text_limits.h"
 
-#include <QIODevice>
 #include <QJsonDocument>
 
 namespace {
@@ -35,6 +34,22 @@ QString pathOfQuotedKey(const QJsonObject &parameters, const QString &message)
     return {};
 }
 
+using Verdict = Result<void, PresetJsonError>;
+
+Verdict refuse(const QString &text) { return failed(PresetJsonError{text, {}}); }
+
+// `text` is for people; `message` says the same without the place, which `path` gives.
+Verdict refuseAt(const QString &path, const QString &code, const QString &text,
+                 const QString &message)
+{
+    const QJsonObject details{
+        {"code",    code   },
+        {"path",    path   },
+        {"message", message}
+    };
+    return failed(PresetJsonError{text, details});
+}
+
 // Fills a preset from a document that matches the schema, up to the first problem.
 class PresetReader
 {
@@ -44,7 +59,7 @@ public:
           m_commentCapacity(capacity.commentBytes), m_graph(preset.store)
     {}
 
-    bool read(const QByteArray &text)
+    Verdict read(const QByteArray &text)
     {
         QJsonParseError problem;
         const QJsonDocument document = QJsonDocument::fromJson(text, &problem);
@@ -52,30 +67,15 @@ public:
             return refuse(problem.errorString());
         if (!document.isObject())
             return refuse("Preset JSON root must be an object.");
-        return matchesPresetSchema(document.object(), error) && readPreset(document.object());
+        const QJsonObject json = document.object();
+        return checkPresetSchema(json).and_then([&] { return readPreset(json); });
     }
 
     PresetContent preset;
-    PresetJsonError error;
     QStringList warnings;
 
 private:
-    bool refuse(const QString &text)
-    {
-        error = {text, {}};
-        return false;
-    }
-
-    bool refuseAt(const QString &path, const QString &code, const QString &text,
-                  const QString &message)
-    {
-        error = {
-            text, {{"code", code}, {"path", path}, {"message", message}}
-        };
-        return false;
-    }
-
-    bool readPreset(const QJsonObject &json)
+    Verdict readPreset(const QJsonObject &json)
     {
         preset.description = json["description"].toString();
         if (!fitsInUtf8Bytes(preset.description, descriptionByteLimit))
@@ -83,12 +83,13 @@ private:
                 QStringLiteral("Description exceeds the UTF-8 byte limit of %1 bytes (%2 used).")
                     .arg(descriptionByteLimit)
                     .arg(utf8Length(preset.description)));
-        return readPortNames(json["portNames"]["inputs"].toObject(), PortDir::Input) &&
-               readPortNames(json["portNames"]["outputs"].toObject(), PortDir::Output) &&
-               readRows(json["rows"].toArray());
+        const QJsonValue names = json["portNames"];
+        return readPortNames(names["inputs"].toObject(), PortDir::Input)
+            .and_then([&] { return readPortNames(names["outputs"].toObject(), PortDir::Output); })
+            .and_then([&] { return readRows(json["rows"].toArray()); });
     }
 
-    bool readPortNames(const QJsonObject &names, PortDir direction)
+    Verdict readPortNames(const QJsonObject &names, PortDir direction)
     {
         for (auto name = names.begin(); name != names.end(); ++name) {
             const int port = portByDefaultName(name.key());
@@ -97,29 +98,30 @@ private:
                     QStringLiteral("Unknown canonical port name \"%1\".").arg(name.key()));
             preset.portNames[PresetNames].of(direction, port) = name->toString();
         }
-        return true;
+        return {};
     }
 
-    bool readRows(const QJsonArray &rows)
+    Verdict readRows(const QJsonArray &rows)
     {
         for (int row = 0; row < rows.size(); ++row) {
             const QJsonObject json = rows[row].toObject();
-            const bool isComment = json["rowType"] == "comment";
-            if (isComment ? !readComment(row, json["comment"].toString())
-                          : !readPipeline(row, json["pipes"].toArray()))
-                return false;
+            const Verdict read = json["rowType"] == "comment"
+                                     ? readComment(row, json["comment"].toString())
+                                     : readPipeline(row, json["pipes"].toArray());
+            if (!read)
+                return read;
         }
         if (!preset.comments.isEmpty() && preset.store.usedCount() == 1)
             return refuse("Cannot import comment rows without at least one pipeline row.");
-        return true;
+        return {};
     }
 
-    bool readComment(int row, const QString &text)
+    Verdict readComment(int row, const QString &text)
     {
         preset.comments.insert(m_nextCommentKey++, text);
         const int required = annotationsByteSize(preset.comments);
         if (required <= m_commentCapacity)
-            return true;
+            return {};
         const QString message =
             QStringLiteral("Imported preset comments exceed the annotation capacity of the current "
                            "device or profile (%1 of %2 bytes required).")
@@ -129,29 +131,32 @@ private:
                         message, message);
     }
 
-    bool readPipeline(int row, const QJsonArray &pipes)
+    Verdict readPipeline(int row, const QJsonArray &pipes)
     {
         pipe_id_t last = 0;
         for (int column = 0; column < pipes.size(); ++column) {
             const QJsonObject json = pipes[column].toObject();
             const Place place{row, column};
             pipe_t pipe = *pipeFromTypeName(json["type"].toString());
-            if (!checkPlace(pipe, place, column == pipes.size() - 1) ||
-                !readParameters(pipe, place, json["parameters"].toObject()) ||
-                !readProduct(pipe, place, json["product"]))
-                return false;
+            const Verdict read =
+                checkPlace(pipe, place, column == pipes.size() - 1)
+                    .and_then([&] { return readParameters(pipe, place, json["parameters"]); })
+                    .and_then([&] { return readProduct(pipe, place, json["product"]); });
+            if (!read)
+                return read;
             last = m_graph.insertPipe(last, pipe);
             if (last == 0)
                 return refuse("Failed to rebuild pipeline during JSON import.");
-            if (!readMappings(last, place, json["mappings"].toArray()))
-                return false;
+            if (const Verdict mapped = readMappings(last, place, json["mappings"].toArray());
+                !mapped)
+                return mapped;
         }
         const pipe_t first = preset.store.pipe(m_graph.generatorOf(last));
         m_nextCommentKey = pipelineKey(generator_get_order(first)) + 1;
-        return true;
+        return {};
     }
 
-    bool checkPlace(const pipe_t &pipe, Place place, bool isLast)
+    Verdict checkPlace(const pipe_t &pipe, Place place, bool isLast)
     {
         constexpr char code[] = "invalid-pipe-position";
         if (place.column == 0 && !pipe_is_generator(pipe))
@@ -162,7 +167,7 @@ private:
                 "Pipeline must start with an input or generator pipe.");
         const bool onlyStarts = pipe_is_generator(pipe) && !pipe_has_modifier_mode(pipe);
         if ((place.column == 0 || !onlyStarts) && (pipe.kind() != kind::output || isLast))
-            return true;
+            return {};
         const QString message = QStringLiteral("Pipe \"%1\" cannot occupy column %2 in row %3.")
                                     .arg(getPipeDisplayName(pipe))
                                     .arg(place.column + 1)
@@ -170,29 +175,33 @@ private:
         return refuseAt(place.path("type"), code, message, message);
     }
 
-    bool readParameters(pipe_t &pipe, Place place, const QJsonObject &parameters)
+    Verdict readParameters(pipe_t &pipe, Place place, const QJsonValue &json)
     {
-        const QString problem =
+        const QJsonObject parameters = json.toObject();
+        const Result<pipe_t> imported =
             importPipeParametersJson(pipe, parameters, place.column == 0, m_context);
-        if (problem.isEmpty())
-            return true;
-        refuseAt(
+        if (imported) {
+            pipe = *imported;
+            return {};
+        }
+        const QString &problem = imported.error();
+        Verdict refusal = refuseAt(
             place.path("parameters") + pathOfQuotedKey(parameters, problem),
             "active-parameter-constraint",
             QStringLiteral("Row %1, pipe %2: %3")
                 .arg(QString::number(place.row + 1), QString::number(place.column + 1), problem),
             problem);
-        error.details["controllers"] = withDefaults(parameters, pipe);
-        return false;
+        refusal.error().details["controllers"] = withDefaults(parameters, pipe);
+        return refusal;
     }
 
     // The values that decided what the parameters can be.
     QJsonObject withDefaults(const QJsonObject &parameters, const pipe_t &pipe) const
     {
-        QJsonArray metadata;
-        exportPipeParameterMetadata(pipe, m_context, metadata);
+        const QJsonArray metadata =
+            exportPipeParameterMetadata(pipe, m_context).value_or(QJsonArray());
         QJsonObject values;
-        for (const QJsonValue param : std::as_const(metadata)) {
+        for (const QJsonValue param : metadata) {
             if (param.toObject().contains("default"))
                 values[param["key"].toString()] = param["default"];
         }
@@ -202,45 +211,45 @@ private:
     }
 
     // A CC pipe can be for one synthesizer of the catalog.
-    bool readProduct(pipe_t &pipe, Place place, const QJsonValue &json)
+    Verdict readProduct(pipe_t &pipe, Place place, const QJsonValue &json)
     {
         if (!pipe_is_cc(pipe))
-            return true;
+            return {};
         cc_set_catalog_id(pipe, 0);
         if (json.isUndefined())
-            return true;
+            return {};
         const IParameterCatalog::Product product{json["manufacturer"].toString(),
                                                  json["name"].toString()};
         if (product.manufacturer.trimmed().isEmpty() || product.name.trimmed().isEmpty())
             return refuse(place.name() + ": invalid product identity.");
 
         const IParameterCatalog *const catalog = m_context.catalog();
-        std::uint16_t id = 0;
-        if (catalog && catalog->productIdByName(product, id))
-            cc_set_catalog_id(pipe, id);
+        if (const auto id = catalog ? catalog->productIdByName(product) : std::nullopt)
+            cc_set_catalog_id(pipe, *id);
         else
             warnings << QStringLiteral(
                             "%1: unknown or ambiguous product %2 / %3; imported as custom. %4")
                             .arg(place.name(), product.manufacturer, product.name,
                                  catalog ? catalog->errorString() : QString());
-        return true;
+        return {};
     }
 
-    bool readMappings(pipe_id_t pipe, Place place, const QJsonArray &mappings)
+    Verdict readMappings(pipe_id_t pipe, Place place, const QJsonArray &mappings)
     {
         if (mappings.isEmpty())
-            return true;
+            return {};
         const QHash<QString, ParamIndex> parameters =
             paramKeyIndex(preset.store.pipe(pipe), m_context);
         for (const QJsonValue mapping : mappings) {
-            if (!readMapping(pipe, place, mapping.toObject(), parameters))
-                return false;
+            if (const Verdict read = readMapping(pipe, place, mapping.toObject(), parameters);
+                !read)
+                return read;
         }
-        return true;
+        return {};
     }
 
-    bool readMapping(pipe_id_t pipe, Place place, const QJsonObject &json,
-                     const QHash<QString, ParamIndex> &parameters)
+    Verdict readMapping(pipe_id_t pipe, Place place, const QJsonObject &json,
+                        const QHash<QString, ParamIndex> &parameters)
     {
         if (json.contains("mappingId")) // only for those who show a mapping
             return refuse(place.name() + " mapping contains unsupported key \"mappingId\".");
@@ -248,19 +257,18 @@ private:
         if (!parameters.contains(key))
             return refuse(QStringLiteral("Unknown mapped parameter \"%1\" in row %2.")
                               .arg(key, QString::number(place.row + 1)));
-        MidiMappings::param_info_t read;
-        const QString problem = importMappingJson(json, parameters[key], m_context.names(), read);
-        if (!problem.isEmpty())
-            return refuse(problem);
+        const auto read = importMappingJson(json, parameters[key], m_context.names());
+        if (!read)
+            return refuse(read.error());
 
         const int before = preset.store.countMappings();
-        if (preset.store.insertMapping(pipe, read.slot, read.mapping) == 0)
+        if (preset.store.insertMapping(pipe, read->slot, read->mapping) == 0)
             return refuse("Failed to restore mapping for imported preset.");
         if (preset.store.countMappings() == before)
             return refuse(QStringLiteral("Mapping slot %1 is assigned more than once to the same "
                                          "parameter on the same pipe.")
-                              .arg(read.slot));
-        return true;
+                              .arg(read->slot));
+        return {};
     }
 
     const IPipeContext &m_context;
@@ -271,17 +279,11 @@ private:
 
 } // namespace
 
-std::optional<PresetContent> readPresetJson(QIODevice &device, const IPipeContext &context,
-                                            const PresetCapacity &capacity, PresetJsonError *error,
-                                            QStringList *warnings)
+Result<LoadedPreset, PresetJsonError>
+readPresetJson(const QByteArray &text, const IPipeContext &context, const PresetCapacity &capacity)
 {
     PresetReader reader(context, capacity);
-    const bool isRead = reader.read(device.readAll());
-    if (warnings)
-        *warnings = reader.warnings;
-    if (isRead)
-        return reader.preset;
-    if (error)
-        *error = reader.error;
-    return {};
+    return reader.read(text).map([&reader] {
+        return LoadedPreset{reader.preset, reader.warnings};
+    });
 }

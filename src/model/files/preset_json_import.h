@@ -1,12 +1,8 @@
 #pragma once
 
-#include "model/document/preset_content.h"
 #include "model/files/preset_schema.h"
 #include "model/pipes/pipe_descriptor.h"
-
-#include <optional>
-
-class QIODevice;
+#include "model/preset/preset_content.h"
 
 // What a document or a device has room for.
 struct PresetCapacity {
@@ -14,10 +10,13 @@ struct PresetCapacity {
     int commentBytes = annotationBlockCapacity;
 };
 
-// Reads a preset that was written as JSON. Empty for anything but a whole, sound one that fits.
-// `warnings` gets a line for each pipe whose synthesizer the catalog does not know: it comes back
-// as a pipe for any.
-std::optional<PresetContent> readPresetJson(QIODevice &device, const IPipeContext &context,
-                                            const PresetCapacity &capacity = {},
-                                            PresetJsonError *error = nullptr,
-                                            QStringList *warnings = nullptr);
+struct LoadedPreset {
+    PresetContent preset;
+    // A line for each pipe whose synthesizer the catalog does not know; it is a pipe for any now.
+    QStringList warnings;
+};
+
+// Reads a preset that was written as JSON. Refuses anything but a whole, sound one that fits.
+Result<LoadedPreset, PresetJsonError> readPresetJson(const QByteArray &text,
+                                                     const IPipeContext &context,
+                                                     const PresetCapacity &capacity = {});

@@ -40,11 +40,11 @@ PresetJsonError describe(const SchemaFailure &failure)
 
 } // namespace
 
-bool matchesPresetSchema(const QJsonObject &preset, PresetJsonError &error)
+Result<void, PresetJsonError> checkPresetSchema(const QJsonObject &preset)
 {
     static const JsonSchema schema(schemaText());
     const auto checked = schema.check(QJsonDocument(preset).toJson(QJsonDocument::Compact));
     if (!checked)
-        error = describe(checked.error());
-    return checked.has_value();
+        return failed(describe(checked.error()));
+    return {};
 }

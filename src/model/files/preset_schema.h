@@ -1,5 +1,7 @@
 #pragma once
 
+#include "core/result.h"
+
 #include <QJsonObject>
 
 // Why a preset in JSON was refused.
@@ -11,4 +13,4 @@ struct PresetJsonError {
 
 // Checks a document against preset-schema.json: its members, their types and bounds. The first
 // call compiles the schema.
-bool matchesPresetSchema(const QJsonObject &preset, PresetJsonError &error);
+Result<void, PresetJsonError> checkPresetSchema(const QJsonObject &preset);

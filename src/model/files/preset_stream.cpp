@@ -214,10 +214,10 @@ std::optional<PresetContent> readPreset(QIODevice &device, int pipeCapacity, int
     if (format >= firstWithComments) {
         QByteArray block;
         stream >> block;
-        bool isWhole = false;
-        preset.comments = decodeAnnotations(block, &isWhole);
+        const auto [comments, isWhole] = decodeAnnotations(block);
         if (!isWhole)
             return {};
+        preset.comments = comments;
     }
     if (!readPresetStore(stream, format, preset.store))
         return {};

@@ -17,14 +17,14 @@ ComboValue::ComboValue(OptionTable options, int value) : value(std::max(value, -
     }
 }
 
-QString ComboValue::checkTokens(bool requireSelection) const
+Result<> ComboValue::checkTokens(bool requireSelection) const
 {
     if (tokens.isEmpty() || tokens.size() != labels.size())
-        return QStringLiteral("Missing or mismatched machine option tokens");
+        return failed("Missing or mismatched machine option tokens");
     if (tokens.contains(QString()) || QStringList(tokens).removeDuplicates() > 0)
-        return QStringLiteral("Empty or duplicate machine option token");
+        return failed("Empty or duplicate machine option token");
     if (requireSelection && (value < 0 || value >= tokens.size()))
-        return QStringLiteral("Invalid selected machine option index");
+        return failed("Invalid selected machine option index");
     return {};
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "core/result.h"
 #include "engine/pipe.h"
+#include "model/enum_definition.h"
 #include "model/pipes/option_table.h"
 
 #include <QMetaType>
@@ -73,8 +75,8 @@ struct ComboValue {
     {}
     ComboValue(OptionTable options, int value);
 
-    // Empty when the tokens can be used in JSON, else what is wrong with them.
-    QString checkTokens(bool requireSelection) const;
+    // Whether the tokens can be used in JSON.
+    Result<> checkTokens(bool requireSelection) const;
 
     QStringList labels;
     int value = 0;             // -1: none
@@ -98,18 +100,6 @@ struct RangeValue {
     bool showNotes = false;
     std::vector<Range> items;
 };
-
-// Names for the values of a synthesizer parameter; the first entry that holds a value names it.
-struct EnumDefinition {
-    enum Kind { Point, Discrete, Continuous };
-    struct Entry {
-        int minimum, maximum;
-        int kind;
-        QString label;
-    };
-    std::vector<Entry> entries;
-};
-using EnumDefinitionPtr = std::shared_ptr<const EnumDefinition>;
 
 struct PipeParamDependencies {
     QList<int> prerequisites; // the parameters that decide what this one means

@@ -44,7 +44,7 @@ std::optional<int> wholeNumber(const QJsonValue &json)
     return number == json.toInt(1) ? std::optional(number) : std::nullopt;
 }
 
-// Reads a value in the form of the present one. Each reader tells what is wrong, or nothing.
+// Reads a value in the form of the present one.
 class Reader
 {
 public:
@@ -52,10 +52,10 @@ public:
         : m_json(json), m_pipe(pipe), m_param(param)
     {}
 
-    QString read(IntegerValue &integer) const { return readWhole(integer, "an integer"); }
-    QString read(NoteValue &note) const { return readWhole(note, "a note integer"); }
+    Result<> read(IntegerValue &integer) const { return readWhole(integer, "an integer"); }
+    Result<> read(NoteValue &note) const { return readWhole(note, "a note integer"); }
 
-    QString read(OptionalNoteValue &note) const
+    Result<> read(OptionalNoteValue &note) const
     {
         if (wholeNumber(m_json) != -1)
             return readWhole(note, "a note integer");
@@ -63,7 +63,7 @@ public:
         return {};
     }
 
-    QString read(RealValue &real) const
+    Result<> read(RealValue &real) const
     {
         if (!m_json.isDouble())
             return expects("a number");
@@ -74,18 +74,18 @@ public:
         return {};
     }
 
-    QString read(PortValue &port) const
+    Result<> read(PortValue &port) const
     {
         if (!m_json.isString())
             return expects("a port name");
         const int named = portByDefaultName(m_json.toString());
         if (named == -1)
-            return message("Unknown port name \"%2\" for parameter \"%1\".", m_json.toString());
+            return refuse("Unknown port name \"%2\" for parameter \"%1\".", m_json.toString());
         port.port = static_cast<port_t>(named);
         return {};
     }
 
-    QString read(BoolValue &flag) const
+    Result<> read(BoolValue &flag) const
     {
         if (!m_json.isBool())
             return expects("true or false");
@@ -93,39 +93,39 @@ public:
         return {};
     }
 
-    QString read(ButtonValue &) const { return message("Parameter \"%1\" is not importable."); }
+    Result<> read(ButtonValue &) const { return refuse("Parameter \"%1\" is not importable."); }
 
-    QString read(ComboValue &choice) const
+    Result<> read(ComboValue &choice) const
     {
-        if (const QString problem = choice.checkTokens(false); !problem.isEmpty())
-            return tokenError(problem, m_pipe, m_param);
+        if (const Result<> tokens = choice.checkTokens(false); !tokens)
+            return failed(tokenError(tokens.error(), m_pipe, m_param));
         if (!m_json.isString())
             return expects("one of its option values as a string");
         choice.value = choice.tokens.indexOf(m_json.toString());
         if (choice.value == -1)
-            return message("Unknown option \"%2\" for parameter \"%1\".", m_json.toString());
+            return refuse("Unknown option \"%2\" for parameter \"%1\".", m_json.toString());
         return {};
     }
 
-    QString read(RangeValue &ranges) const
+    Result<> read(RangeValue &ranges) const
     {
         if (!m_json.isArray())
             return expects("an array of integers and [low, high] pairs");
         ranges.items.clear();
         for (const QJsonValue item : m_json.toArray()) {
-            const QString problem =
+            const Result<> added =
                 item.isArray() ? readPair(item.toArray(), ranges) : readSingle(item, ranges);
-            if (!problem.isEmpty())
-                return problem;
+            if (!added)
+                return added;
         }
         if (ranges.packedSize() > ranges.capacity)
-            return message("Parameter \"%1\" exceeds the packed range storage limit of %2 bytes.",
-                           QString::number(ranges.capacity));
+            return refuse("Parameter \"%1\" exceeds the packed range storage limit of %2 bytes.",
+                          QString::number(ranges.capacity));
         return {};
     }
 
 private:
-    template <typename Value> QString readWhole(Value &value, const char *expected) const
+    template <typename Value> Result<> readWhole(Value &value, const char *expected) const
     {
         const std::optional<int> number = wholeNumber(m_json);
         if (!number)
@@ -136,20 +136,20 @@ private:
         return {};
     }
 
-    QString readSingle(const QJsonValue &item, RangeValue &ranges) const
+    Result<> readSingle(const QJsonValue &item, RangeValue &ranges) const
     {
         const std::optional<int> number = wholeNumber(item);
         if (!number)
             return expectsRangeItems();
         if (*number < ranges.minimum || *number > ranges.maximum)
-            return message("Parameter \"%1\" has a range item outside [%2, %3].",
-                           QString::number(ranges.minimum), QString::number(ranges.maximum));
+            return refuse("Parameter \"%1\" has a range item outside [%2, %3].",
+                          QString::number(ranges.minimum), QString::number(ranges.maximum));
         const auto single = static_cast<std::uint8_t>(*number);
         ranges.items.push_back({single, single});
         return {};
     }
 
-    QString readPair(const QJsonArray &pair, RangeValue &ranges) const
+    Result<> readPair(const QJsonArray &pair, RangeValue &ranges) const
     {
         if (pair.size() != 2 || !pair[0].isDouble() || !pair[1].isDouble())
             return expects("each range pair as [low, high]");
@@ -157,29 +157,29 @@ private:
         if (!low || !high)
             return expectsRangeItems();
         if (*low > *high || *low < ranges.minimum || *high > ranges.maximum)
-            return message("Parameter \"%1\" has an invalid range [%2, %3].", QString::number(*low),
-                           QString::number(*high));
+            return refuse("Parameter \"%1\" has an invalid range [%2, %3].", QString::number(*low),
+                          QString::number(*high));
         ranges.items.push_back({static_cast<std::uint8_t>(*low), static_cast<std::uint8_t>(*high)});
         return {};
     }
 
     // "%1" is the parameter's label.
-    template <typename... Texts> QString message(const char *text, const Texts &...texts) const
+    template <typename... Texts> Result<> refuse(const char *text, const Texts &...texts) const
     {
-        return QString(text).arg(m_param.getName(m_pipe), texts...);
+        return failed(QString(text).arg(m_param.getName(m_pipe), texts...));
     }
-    QString expects(const QString &what) const
+    Result<> expects(const QString &what) const
     {
-        return message("Parameter \"%1\" expects %2.", what);
+        return refuse("Parameter \"%1\" expects %2.", what);
     }
-    QString expectsRangeItems() const
+    Result<> expectsRangeItems() const
     {
         return expects("range items as integers or [low, high] pairs");
     }
-    QString isOutOfRange(double minimum, double maximum) const
+    Result<> isOutOfRange(double minimum, double maximum) const
     {
-        return message("Parameter \"%1\" is out of range [%2, %3].", QString::number(minimum),
-                       QString::number(maximum));
+        return refuse("Parameter \"%1\" is out of range [%2, %3].", QString::number(minimum),
+                      QString::number(maximum));
     }
 
     const QJsonValue m_json;
@@ -189,30 +189,29 @@ private:
 
 } // namespace
 
-QString paramValueToJson(const QVariant &value, const pipe_t &pipe, const IParam &param,
-                         QJsonValue &json)
+Result<QJsonValue> paramValueToJson(const QVariant &value, const pipe_t &pipe, const IParam &param)
 {
     if (const auto choice = editedAs<ComboValue>(value)) {
-        if (const QString problem = choice->checkTokens(true); !problem.isEmpty())
-            return tokenError(problem, pipe, param);
+        if (const Result<> tokens = choice->checkTokens(true); !tokens)
+            return failed(tokenError(tokens.error(), pipe, param));
     }
+    QJsonValue json;
     if (visitEditValue(value, [&json](const auto &typed) { json = toJson(typed); }))
-        return {};
-    return QStringLiteral("Unsupported JSON export type for parameter \"%1\": %2")
-        .arg(param.getName(pipe), editValueTypeName(value));
+        return json;
+    return failed(QStringLiteral("Unsupported JSON export type for parameter \"%1\": %2")
+                      .arg(param.getName(pipe), editValueTypeName(value)));
 }
 
-QString paramValueFromJson(const QJsonValue &json, const pipe_t &pipe, const IParam &param,
-                           QVariant &value)
+Result<QVariant> paramValueFromJson(const QJsonValue &json, const QVariant &present,
+                                    const pipe_t &pipe, const IParam &param)
 {
     const Reader reader(json, pipe, param);
-    QString problem;
+    Result<QVariant> edited;
     const auto read = [&](auto typed) {
-        problem = reader.read(typed);
-        value = QVariant::fromValue(typed);
+        edited = reader.read(typed).map([&typed] { return QVariant::fromValue(typed); });
     };
-    if (visitEditValue(QVariant(value), read))
-        return problem;
-    return QStringLiteral("Unsupported JSON import type for parameter \"%1\": %2")
-        .arg(param.getName(pipe), editValueTypeName(value));
+    if (visitEditValue(present, read))
+        return edited;
+    return failed(QStringLiteral("Unsupported JSON import type for parameter \"%1\": %2")
+                      .arg(param.getName(pipe), editValueTypeName(present)));
 }

@@ -123,21 +123,22 @@ QJsonObject describe(const ComboValue &choice)
 }
 
 // Adds what the value can be, and what it is now.
-QString describeParameterValue(const QVariant &value, const pipe_t &pipe, const IParam &param,
-                               QJsonObject &members)
+Result<> describeParameterValue(const QVariant &value, const pipe_t &pipe, const IParam &param,
+                                QJsonObject &members)
 {
     const QString pipeName = pipeTypeDisplayName(pipe), name = param.getName(pipe);
     const bool isExportable = !(param.getFlags() & IParam::NotJsonExportable);
     QJsonValue present;
     if (isExportable) {
-        if (const QString problem = paramValueToJson(value, pipe, param, present);
-            !problem.isEmpty())
-            return QStringLiteral("%1 [pipe=\"%2\", parameter=\"%3\"]")
-                .arg(problem, pipeName, name);
+        const Result<QJsonValue> json = paramValueToJson(value, pipe, param);
+        if (!json)
+            return failed(QStringLiteral("%1 [pipe=\"%2\", parameter=\"%3\"]")
+                              .arg(json.error(), pipeName, name));
+        present = *json;
     } else if (const auto choice = editedAs<ComboValue>(value)) {
-        if (const QString problem = choice->checkTokens(false); !problem.isEmpty())
-            return QStringLiteral("%1 [pipe=%2, parameter=%3]")
-                .arg(problem, pipeName, param.getKey(pipe));
+        if (const Result<> tokens = choice->checkTokens(false); !tokens)
+            return failed(QStringLiteral("%1 [pipe=%2, parameter=%3]")
+                              .arg(tokens.error(), pipeName, param.getKey(pipe)));
     }
     const auto describeTyped = [&members](const auto &typed) {
         const QJsonObject described = describe(typed);
@@ -145,8 +146,8 @@ QString describeParameterValue(const QVariant &value, const pipe_t &pipe, const 
             members[member.key()] = member.value();
     };
     if (!visitEditValue(value, describeTyped))
-        return QStringLiteral("Unsupported metadata type for parameter \"%1\": %2")
-            .arg(name, editValueTypeName(value));
+        return failed(QStringLiteral("Unsupported metadata type for parameter \"%1\": %2")
+                          .arg(name, editValueTypeName(value)));
     if (members["valueKind"] == "port")
         members["portDirection"] = pipe.kind() == kind::output ? "output" : "input";
     if (!present.isNull() && !param.isLiveOnly())
@@ -168,16 +169,16 @@ const Entry *findEntry(const Entries &entries, ParamIndex index)
     return found == entries.end() ? nullptr : &*found;
 }
 
-QString describeDependencies(const Entries &entries, const Entry &entry, const pipe_t &pipe,
-                             QJsonObject &members)
+Result<> describeDependencies(const Entries &entries, const Entry &entry, const pipe_t &pipe,
+                              QJsonObject &members)
 {
     QJsonArray indexes, names, keys;
     for (const int index : entry.dependencies.prerequisites) {
         const Entry *const prerequisite = findEntry(entries, index);
         if (!prerequisite)
-            return QStringLiteral("Unresolved metadata dependency for pipe \"%1\", "
-                                  "parameter \"%2\": index %3.")
-                .arg(pipeTypeDisplayName(pipe), entry.key, QString::number(index));
+            return failed(QStringLiteral("Unresolved metadata dependency for pipe \"%1\", "
+                                         "parameter \"%2\": index %3.")
+                              .arg(pipeTypeDisplayName(pipe), entry.key, QString::number(index)));
         indexes << index;
         names << prerequisite->name;
         keys << prerequisite->key;
@@ -200,8 +201,8 @@ bool isRaisedDegree(const pipe_t &pipe, const IParam &param)
 }
 
 // Leaves `members` empty for a parameter that has no value at present.
-QString describeEntry(const Entries &entries, const Entry &entry, const pipe_t &pipe,
-                      QJsonObject &members)
+Result<> describeEntry(const Entries &entries, const Entry &entry, const pipe_t &pipe,
+                       QJsonObject &members)
 {
     const IParam &param = *entry.param;
     QVariant value = param.getEditValue(pipe);
@@ -215,8 +216,8 @@ QString describeEntry(const Entries &entries, const Entry &entry, const pipe_t &
             return {};
         value = param.getDisplayValue(pipe);
         if (!editedAs<ButtonValue>(value))
-            return QStringLiteral("Missing metadata value for pipe \"%1\" parameter \"%2\".")
-                .arg(pipeTypeDisplayName(pipe), entry.name);
+            return failed(QStringLiteral("Missing metadata value for pipe \"%1\" parameter \"%2\".")
+                              .arg(pipeTypeDisplayName(pipe), entry.name));
     }
 
     members = {
@@ -230,16 +231,14 @@ QString describeEntry(const Entries &entries, const Entry &entry, const pipe_t &
         members["jsonExportable"] = false;
     if (isRaisedDegree(pipe, param))
         members["availableWhen"] = noteDegreeParamConditions();
-    const QString problem = describeParameterValue(value, pipe, param, members);
-    return problem.isEmpty() ? describeDependencies(entries, entry, pipe, members) : problem;
+    const Result<> described = describeParameterValue(value, pipe, param, members);
+    return described ? describeDependencies(entries, entry, pipe, members) : described;
 }
 
 } // namespace
 
-QString exportPipeParameterMetadata(const pipe_t &pipe, const IPipeContext &context,
-                                    QJsonArray &metadata)
+Result<QJsonArray> exportPipeParameterMetadata(const pipe_t &pipe, const IPipeContext &context)
 {
-    metadata = {};
     const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
     Entries entries;
     for (const IParam &param : descriptor->getParams()) {
@@ -248,19 +247,18 @@ QString exportPipeParameterMetadata(const pipe_t &pipe, const IPipeContext &cont
         entries.push_back({&param, param.getName(pipe), param.getKey(pipe),
                            descriptor->getParamDependencies(pipe, param)});
         if (entries.back().key.isEmpty())
-            return QStringLiteral("Missing machine parameter key [pipe=%1, paramIndex=%2]")
-                .arg(pipeTypeDisplayName(pipe), QString::number(param.getParamIndex()));
+            return failed(
+                QStringLiteral("Missing machine parameter key [pipe=%1, paramIndex=%2]")
+                    .arg(pipeTypeDisplayName(pipe), QString::number(param.getParamIndex())));
     }
 
     QJsonArray described;
     for (const Entry &entry : entries) {
         QJsonObject members;
-        if (const QString problem = describeEntry(entries, entry, pipe, members);
-            !problem.isEmpty())
-            return problem;
+        if (const Result<> filled = describeEntry(entries, entry, pipe, members); !filled)
+            return failed(filled.error());
         if (!members.isEmpty())
             described << members;
     }
-    metadata = described;
-    return {};
+    return described;
 }

@@ -6,6 +6,4 @@
 
 // Describes the parameters that apply to a record, one object each, for programs that edit presets:
 // label, key, kind of value, bounds or options, dependencies, and the present value as "default".
-// Returns what is wrong, or nothing.
-QString exportPipeParameterMetadata(const pipe_t &pipe, const IPipeContext &context,
-                                    QJsonArray &metadata);
+Result<QJsonArray> exportPipeParameterMetadata(const pipe_t &pipe, const IPipeContext &context);

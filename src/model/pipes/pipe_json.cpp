@@ -53,9 +53,8 @@ bool intersectsIds(const QList<int> &ids, const QSet<ParamIndex> &others)
 
 bool readsAs(const pipe_t &pipe, const IParam &param, double number)
 {
-    QJsonValue json;
-    paramValueToJson(param.getEditValue(pipe), pipe, param, json);
-    return json.toDouble() == number;
+    const Result<QJsonValue> json = paramValueToJson(param.getEditValue(pipe), pipe, param);
+    return json && json->toDouble() == number;
 }
 
 // JSON rounds a number where an edit cuts it off. What was written must come back as it was.
@@ -77,8 +76,8 @@ ParamUpdate updateForNumber(const pipe_t &pipe, const IParam &param, const QVari
 }
 
 // Reads what can be read before the list of parameters may change, and takes it out of `pending`.
-QString readPass(const pipe_t &pipe, QJsonObject &pending, const IPipeContext &context,
-                 const StoreParamUpdate &store)
+Result<> readPass(const pipe_t &pipe, QJsonObject &pending, const IPipeContext &context,
+                  const StoreParamUpdate &store)
 {
     const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
     const QSet<ParamIndex> awaited = paramIdsForKeys(*descriptor, pipe, pending);
@@ -88,19 +87,20 @@ QString readPass(const pipe_t &pipe, QJsonObject &pending, const IPipeContext &c
             !param.isAvailable(pipe))
             continue;
         const PipeParamDependencies dependencies = descriptor->getParamDependencies(pipe, param);
-        QVariant value = param.getEditValue(pipe);
+        const QVariant value = param.getEditValue(pipe);
         if (isButton(value) || intersectsIds(dependencies.prerequisites, awaited))
             continue;
 
         const QJsonValue json = pending.take(key);
-        if (const QString problem = paramValueFromJson(json, pipe, param, value);
-            !problem.isEmpty())
-            return problem;
-        ParamUpdate update = json.isDouble() ? updateForNumber(pipe, param, value, json.toDouble())
-                                             : param.getParamUpdate(pipe, value);
+        const Result<QVariant> edited = paramValueFromJson(json, value, pipe, param);
+        if (!edited)
+            return failed(edited.error());
+        ParamUpdate update = json.isDouble()
+                                 ? updateForNumber(pipe, param, *edited, json.toDouble())
+                                 : param.getParamUpdate(pipe, *edited);
         update.relayout = dependencies.all && !update.isNoChange();
-        if (const QString problem = store(key, update); !problem.isEmpty())
-            return problem;
+        if (const Result<> stored = store(key, update); !stored)
+            return stored;
         if (update.relayout)
             break;
     }
@@ -109,10 +109,8 @@ QString readPass(const pipe_t &pipe, QJsonObject &pending, const IPipeContext &c
 
 } // namespace
 
-QString exportPipeParametersJson(const pipe_t &pipe, const IPipeContext &context,
-                                 QJsonObject &parameters)
+Result<QJsonObject> exportPipeParametersJson(const pipe_t &pipe, const IPipeContext &context)
 {
-    parameters = {};
     QJsonObject exported;
     const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
     for (const IParam &param : descriptor->getParams()) {
@@ -124,23 +122,22 @@ QString exportPipeParametersJson(const pipe_t &pipe, const IPipeContext &context
             continue;
         const QString key = param.getKey(pipe);
         if (key.isEmpty() || exported.contains(key))
-            return keyError("Missing or duplicate machine parameter", key, pipe,
-                            param.getParamIndex());
-        QJsonValue json;
-        if (const QString problem = paramValueToJson(value, pipe, param, json); !problem.isEmpty())
-            return problem;
-        exported[key] = json;
+            return failed(keyError("Missing or duplicate machine parameter", key, pipe,
+                                   param.getParamIndex()));
+        const Result<QJsonValue> json = paramValueToJson(value, pipe, param);
+        if (!json)
+            return failed(json.error());
+        exported[key] = *json;
     }
-    parameters = exported;
-    return {};
+    return exported;
 }
 
-QString exportPipeMappingsJson(const pipe_t &pipe, std::vector<MidiMappings::param_info_t> mappings,
-                               const IPipeContext &context, QJsonArray &json)
+Result<QJsonArray> exportPipeMappingsJson(const pipe_t &pipe,
+                                          std::vector<MidiMappings::param_info_t> mappings,
+                                          const IPipeContext &context)
 {
-    json = {};
     if (mappings.empty())
-        return {};
+        return QJsonArray();
     const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
     QHash<ParamIndex, QString> keys;
     QHash<QString, int> uses;
@@ -154,12 +151,11 @@ QString exportPipeMappingsJson(const pipe_t &pipe, std::vector<MidiMappings::par
     for (const MidiMappings::param_info_t &info : mappings) {
         const QString key = keys[info.mapping.parameter];
         if (key.isEmpty() || uses[key] != 1)
-            return keyError("Missing or ambiguous mapping machine", key, pipe,
-                            info.mapping.parameter);
+            return failed(keyError("Missing or ambiguous mapping machine", key, pipe,
+                                   info.mapping.parameter));
         exported << mappingToJson(info, key);
     }
-    json = exported;
-    return {};
+    return exported;
 }
 
 QHash<QString, ParamIndex> paramKeyIndex(const pipe_t &pipe, const IPipeContext &context)
@@ -175,31 +171,28 @@ QHash<QString, ParamIndex> paramKeyIndex(const pipe_t &pipe, const IPipeContext 
     return index;
 }
 
-QString importPipeParametersJson(pipe_t &pipe, const QJsonObject &parameters, bool startsChain,
-                                 const IPipeContext &context)
+Result<pipe_t> importPipeParametersJson(pipe_t pipe, const QJsonObject &parameters,
+                                        bool startsChain, const IPipeContext &context)
 {
-    pipe_t result = pipe;
-    pipe_set_modifier_form(result, !startsChain);
-    const auto store = [&result](const QString &, const ParamUpdate &update) {
+    pipe_set_modifier_form(pipe, !startsChain);
+    const auto store = [&pipe](const QString &, const ParamUpdate &update) -> Result<> {
         for (const auto &[param, value] : update.changes)
-            pipe_set_param(result, param, value);
-        return QString();
+            pipe_set_param(pipe, param, value);
+        return {};
     };
-    const QString problem = readPipeParametersJson(result, parameters, context, store);
-    if (problem.isEmpty())
-        pipe = result;
-    return problem;
+    return readPipeParametersJson(pipe, parameters, context, store).map([&pipe] { return pipe; });
 }
 
-QString readPipeParametersJson(const pipe_t &pipe, QJsonObject parameters,
-                               const IPipeContext &context, const StoreParamUpdate &store)
+Result<> readPipeParametersJson(const pipe_t &pipe, QJsonObject parameters,
+                                const IPipeContext &context, const StoreParamUpdate &store)
 {
     while (!parameters.isEmpty()) {
         const int waiting = parameters.size();
-        if (const QString problem = readPass(pipe, parameters, context, store); !problem.isEmpty())
-            return problem;
+        if (const Result<> pass = readPass(pipe, parameters, context, store); !pass)
+            return pass;
         if (parameters.size() == waiting)
-            return "Unknown or unavailable pipe parameters: " + parameters.keys().join(", ");
+            return failed("Unknown or unavailable pipe parameters: " +
+                          parameters.keys().join(", "));
     }
     return {};
 }

@@ -8,24 +8,24 @@
 #include <QJsonObject>
 
 // A pipe as preset files and the automation API write it: {"bypass": false, "source": "USB B"}, and
-// the mappings that drive it. The functions that return a text return what is wrong, or nothing.
+// the mappings that drive it.
 
-QString exportPipeParametersJson(const pipe_t &pipe, const IPipeContext &context,
-                                 QJsonObject &parameters);
+Result<QJsonObject> exportPipeParametersJson(const pipe_t &pipe, const IPipeContext &context);
 // `mappings` are those of the pipe.
-QString exportPipeMappingsJson(const pipe_t &pipe, std::vector<MidiMappings::param_info_t> mappings,
-                               const IPipeContext &context, QJsonArray &json);
+Result<QJsonArray> exportPipeMappingsJson(const pipe_t &pipe,
+                                          std::vector<MidiMappings::param_info_t> mappings,
+                                          const IPipeContext &context);
 // The numbers of the parameters that mappings can drive, by their keys.
 QHash<QString, ParamIndex> paramKeyIndex(const pipe_t &pipe, const IPipeContext &context);
 
-// A pipe of two forms takes the one for its place: it starts a chain, or stands in one.
-QString importPipeParametersJson(pipe_t &pipe, const QJsonObject &parameters, bool startsChain,
-                                 const IPipeContext &context);
+// The record with the parameters set. A pipe of two forms takes the form for its place: it starts a
+// chain, or stands in one.
+Result<pipe_t> importPipeParametersJson(pipe_t pipe, const QJsonObject &parameters,
+                                        bool startsChain, const IPipeContext &context);
 
-// Stores the change that a value asks for, also in the record that is being read. Returns what is
-// wrong, or nothing.
-using StoreParamUpdate = std::function<QString(const QString &key, const ParamUpdate &update)>;
+// Stores the change that a value asks for, also in the record that is being read.
+using StoreParamUpdate = std::function<Result<>(const QString &key, const ParamUpdate &update)>;
 // Reads parameters in the order of their dependencies, and stops at the first bad one. `pipe` is
 // the present record.
-QString readPipeParametersJson(const pipe_t &pipe, QJsonObject parameters,
-                               const IPipeContext &context, const StoreParamUpdate &store);
+Result<> readPipeParametersJson(const pipe_t &pipe, QJsonObject parameters,
+                                const IPipeContext &context, const StoreParamUpdate &store);

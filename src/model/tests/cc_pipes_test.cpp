@@ -21,10 +21,10 @@ pipe_t nrpnWith(const Settings &settings)
 
 // A catalog that knows one parameter.
 struct OneParameterCatalog final : IParameterCatalog {
-    bool productNames(std::uint16_t, Product &) const override { return false; }
-    bool productIdByName(const Product &, std::uint16_t &) const override { return false; }
+    std::optional<Product> productNames(std::uint16_t) const override { return {}; }
+    std::optional<std::uint16_t> productIdByName(const Product &) const override { return {}; }
     QString errorString() const override { return {}; }
-    QJsonArray queryByTypeAndProduct(const QString &, std::uint16_t, QString *) const override
+    Result<QJsonArray> queryByTypeAndProduct(const QString &, std::uint16_t) const override
     {
         return {};
     }

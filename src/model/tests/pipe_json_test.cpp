@@ -6,6 +6,7 @@
 #include "model/pipes/param_metadata.h"
 #include "model/pipes/pipe_json.h"
 #include "model/pipes/port_names.h"
+#include "testing/failure.h"
 
 #include <QJsonDocument>
 #include <QtTest>
@@ -25,23 +26,22 @@ QByteArray toText(const QJsonObject &json)
     return QJsonDocument(json).toJson(QJsonDocument::Compact);
 }
 
+template <typename Value> Value orFail(const Result<Value> &result)
+{
+    if (!result)
+        QTest::qFail(qPrintable(result.error()), __FILE__, __LINE__);
+    return result ? *result : Value();
+}
+
 QJsonObject exported(const pipe_t &pipe)
 {
-    QJsonObject parameters;
-    const QString problem = exportPipeParametersJson(pipe, detached, parameters);
-    return problem.isEmpty() ? parameters
-                             : QJsonObject{
-                                   {"problem", problem}
-    };
+    const Result<QJsonObject> parameters = exportPipeParametersJson(pipe, detached);
+    return parameters ? *parameters : fromText(R"({"problem": true})");
 }
 
 QJsonArray describedParameters(const pipe_t &pipe)
 {
-    QJsonArray parameters;
-    const QString problem = exportPipeParameterMetadata(pipe, detached, parameters);
-    if (!problem.isEmpty())
-        QTest::qFail(qPrintable(problem), __FILE__, __LINE__);
-    return parameters;
+    return orFail(exportPipeParameterMetadata(pipe, detached));
 }
 
 // What to try for a parameter: each option, or numbers from the lowest to the highest.
@@ -95,11 +95,7 @@ private slots:
         QFETCH(bool, startsChain);
         const pipe_t defaultPipe = *pipeFromTypeName(name);
         const auto with = [&](pipe_t pipe, const QJsonObject &parameters) {
-            const QString problem =
-                importPipeParametersJson(pipe, parameters, startsChain, detached);
-            if (!problem.isEmpty())
-                QTest::qFail(qPrintable(problem), __FILE__, __LINE__);
-            return pipe;
+            return orFail(importPipeParametersJson(pipe, parameters, startsChain, detached));
         };
 
         // Some parameters decide what others can be.
@@ -137,8 +133,8 @@ private slots:
     {
         QFETCH(QString, name);
         QFETCH(bool, startsChain);
-        pipe_t pipe = *pipeFromTypeName(name);
-        importPipeParametersJson(pipe, {}, startsChain, detached);
+        pipe_t pipe =
+            orFail(importPipeParametersJson(*pipeFromTypeName(name), {}, startsChain, detached));
         QJsonArray pipes;
         constexpr int mostOptions = 22;
         for (int step = 0; step < 2 * mostOptions; ++step) {
@@ -154,7 +150,8 @@ private slots:
                         continue;
                     QJsonObject change;
                     change[key] = next(candidates(param));
-                    importPipeParametersJson(pipe, change, startsChain, detached);
+                    pipe = importPipeParametersJson(pipe, change, startsChain, detached)
+                               .value_or(pipe);
                 }
             }
             pipes << QJsonObject{
@@ -170,8 +167,8 @@ private slots:
             {"version", 1              },
             {"rows",    QJsonArray{row}}
         };
-        PresetJsonError error;
-        QVERIFY2(matchesPresetSchema(preset, error), qPrintable(error.text));
+        const auto checked = checkPresetSchema(preset);
+        QVERIFY2(checked, checked ? "" : qPrintable(checked.error().text));
     }
 
     void refusesBadValues_data()
@@ -214,10 +211,9 @@ private slots:
     {
         QFETCH(QString, name);
         QFETCH(QString, parameters);
-        const pipe_t before = *pipeFromTypeName(name);
-        pipe_t pipe = before;
-        QTEST(importPipeParametersJson(pipe, fromText(parameters), false, detached), "problem");
-        QVERIFY(pipe == before);
+        QTEST(failure(importPipeParametersJson(*pipeFromTypeName(name), fromText(parameters), false,
+                                               detached)),
+              "problem");
     }
 
     void exportsMappings()
@@ -227,15 +223,12 @@ private slots:
         };
         const std::uint8_t flags =
             ParamMapping::packFlags(ParamMapping::NoSource, ParamMapping::Clip, true);
-        QJsonArray mappings;
-        QCOMPARE(exportPipeMappingsJson(make_filter_type_pipe(0),
-                                        {info(9, {.parameter = 2}), info(3, {.portAndChannel = 0x1F,
-                                                                             .low = 10,
-                                                                             .high = 20,
-                                                                             .flags = flags,
-                                                                             .parameter = 0})},
-                                        detached, mappings),
-                 QString());
+        const QJsonArray mappings = orFail(exportPipeMappingsJson(
+            make_filter_type_pipe(0),
+            {info(9, {.parameter = 2}),
+             info(3,
+                  {.portAndChannel = 0x1F, .low = 10, .high = 20, .flags = flags, .parameter = 0})},
+            detached));
         QCOMPARE(
             toText({
                 {"mappings", mappings}
@@ -248,10 +241,9 @@ private slots:
 
         pipe_t twice = make_cc_bank_pipe(false);
         pipe_set_param(twice, 2, pipe_get_param(twice, 1));
-        QCOMPARE(exportPipeMappingsJson(twice, {info(1, {.parameter = 9})}, detached, mappings),
+        QCOMPARE(failure(exportPipeMappingsJson(twice, {info(1, {.parameter = 9})}, detached)),
                  "Missing or ambiguous mapping machine key 'CC0Value' [pipe=CC Table, "
                  "paramIndex=9]");
-        QVERIFY(mappings.isEmpty());
     }
 
     void describesParameters_data()

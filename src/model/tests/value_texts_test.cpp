@@ -1,6 +1,7 @@
 #include "engine/kinds/scale_pipes.h"
 #include "model/pipes/port_names.h"
 #include "model/pipes/value_texts.h"
+#include "testing/failure.h"
 
 #include <QTest>
 
@@ -78,7 +79,7 @@ void ValueTextsTest::choosesTheNextLongerDivision()
 {
     const ComboValue choice = timeDivisionChoice(timeDivisionTicks, 40);
     QCOMPARE(choice.labels.value(choice.value), QString("1/2"));
-    QCOMPARE(choice.checkTokens(true), QString());
+    QCOMPARE(failure(choice.checkTokens(true)), QString());
     QCOMPARE(timeDivisionChoice(timeDivisionTicks, 1537).value, -1);
     QCOMPARE(timeDivisionChoice(chancePeriodTicks, 6144).value, 18);
 }
@@ -154,7 +155,7 @@ void ValueTextsTest::givesEveryOptionItsOwnToken()
                                     ccResolutions,      rangeMatchModes,    mappingSources,
                                     mappingModes}) {
         const ComboValue choice(table, 0);
-        QVERIFY2(choice.checkTokens(true).isEmpty(), qPrintable(choice.tokens.join(' ')));
+        QVERIFY2(failure(choice.checkTokens(true)).isEmpty(), qPrintable(choice.tokens.join(' ')));
     }
 }
 
@@ -164,13 +165,13 @@ void ValueTextsTest::refusesUnusableTokens()
     const QString missing = "Missing or mismatched machine option tokens",
                   duplicate = "Empty or duplicate machine option token",
                   unselected = "Invalid selected machine option index";
-    QCOMPARE(ComboValue({}, {}, 0).checkTokens(false), missing);
-    QCOMPARE(ComboValue(labels, {"a"}, 0).checkTokens(false), missing);
-    QCOMPARE(ComboValue(labels, {"a", "a"}, 0).checkTokens(false), duplicate);
-    QCOMPARE(ComboValue(labels, {"a", ""}, 0).checkTokens(false), duplicate);
-    QCOMPARE(ComboValue(labels, {"a", "b"}, -1).checkTokens(false), QString());
-    QCOMPARE(ComboValue(labels, {"a", "b"}, -1).checkTokens(true), unselected);
-    QCOMPARE(ComboValue(labels, {"a", "b"}, 2).checkTokens(true), unselected);
+    QCOMPARE(failure(ComboValue({}, {}, 0).checkTokens(false)), missing);
+    QCOMPARE(failure(ComboValue(labels, {"a"}, 0).checkTokens(false)), missing);
+    QCOMPARE(failure(ComboValue(labels, {"a", "a"}, 0).checkTokens(false)), duplicate);
+    QCOMPARE(failure(ComboValue(labels, {"a", ""}, 0).checkTokens(false)), duplicate);
+    QCOMPARE(failure(ComboValue(labels, {"a", "b"}, -1).checkTokens(false)), QString());
+    QCOMPARE(failure(ComboValue(labels, {"a", "b"}, -1).checkTokens(true)), unselected);
+    QCOMPARE(failure(ComboValue(labels, {"a", "b"}, 2).checkTokens(true)), unselected);
 }
 
 void ValueTextsTest::namesPorts()

@@ -60,8 +60,12 @@ Parameters readParameters(const IParameterCatalog &catalog, QString &errorText)
     Parameters parameters;
     QHash<QString, PickerRow *> known;
     for (const char *protocol : {"CC", "NRPN", "RPN"}) {
-        QString error;
-        for (const QJsonValue &value : catalog.queryByType(protocol, &error)) {
+        const Result<QJsonArray> bindings = catalog.queryByType(protocol);
+        if (!bindings) {
+            errorText = bindings.error();
+            continue;
+        }
+        for (const QJsonValue &value : *bindings) {
             const QJsonObject binding = value.toObject();
             PickerRow *&parameter = known[identity(binding)];
             if (!parameter) {
@@ -73,8 +77,6 @@ Parameters readParameters(const IParameterCatalog &catalog, QString &errorText)
             }
             parameter->bindings.append(binding);
         }
-        if (!error.isEmpty())
-            errorText = error;
     }
     return parameters;
 }

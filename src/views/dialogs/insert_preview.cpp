@@ -27,7 +27,6 @@ constexpr int propertiesLetters = 42; // that their table has room for at first
 struct InsertPreviewWindow::EditedPreset {
     explicit EditedPreset(const PresetContent &preset) : document(preset, undoStack, sync)
     {
-        document.setPipeNameProvider(&names);
         document.setAllowedEdits(~PipelineModel::AddEdit);
     }
 
@@ -46,6 +45,7 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
       m_mergesDefaultNames(open.isSynced()), m_grid(new PipelineView),
       m_properties(new PropertiesPane(m_preset->names)), m_room(new QLabel)
 {
+    m_preset->document.setCatalogSource(open.catalogSource());
     setObjectName("InsertPreviewWindow");
     setWindowTitle((insertion.atEnd ? tr("Append %1") : tr("Insert %1")).arg(insertion.title));
     auto *const layout = new QVBoxLayout(this);

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "model/document/document_interfaces.h"
-#include "model/document/preset_content.h"
 #include "views/dialogs/port_name_commands.h"
+#include "views/grid/preset_inserter.h"
 
 #include <QDialog>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/document/preset_content.h"
+#include "model/preset/preset_content.h"
 
 #include <optional>
 

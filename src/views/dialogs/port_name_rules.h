@@ -1,7 +1,7 @@
 #pragma once
 
-#include "model/document/preset_content.h"
 #include "model/pipes/port_names.h"
+#include "model/preset/preset_content.h"
 
 #include <bitset>
 

@@ -1,5 +1,6 @@
 #include "views/grid/pipe_delegate.h"
 
+#include "base/document_font.h"
 #include "base/zoom.h"
 #include "model/document/pipeline_model.h"
 #include "views/grid/comment_edit.h"
@@ -49,13 +50,15 @@ QRect cardIn(const QRect &cell)
     return {cell.topLeft() + (QPointF(space, space) * zoomedDpi()).toPoint(), pipePictureSize()};
 }
 
-void paintPipe(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
+void paintPipe(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index,
+               const IPipeContext &context)
 {
     const double scale = zoomedDpi();
     const QRect card = cardIn(option.rect);
     paintSelection(painter, option, card, isCurrent(option, index));
 
-    const QIcon icon = index.data(Qt::DecorationRole).value<QIcon>();
+    const pipe_t pipe = index.data(PipelineModel::PipeRecordRole).value<pipe_t>();
+    const QIcon icon = pipe.kind() == 0 ? QIcon() : pipeIcon(pipe, context);
     if (icon.isNull())
         return;
     const uint state = index.data(PipelineModel::PipeStateRole).toUInt();
@@ -81,7 +84,9 @@ void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const Q
         QRectF(option.rect).adjusted(gap * scale, gap * scale, -gap * scale, -gap * scale);
     paintSelection(painter, option, around, option.state & QStyle::State_HasFocus);
 
-    QFont font = index.data(Qt::FontRole).value<QFont>();
+    QFont font(documentFontFamily);
+    font.setWeight(QFont::Light);
+    font.setStyleName(documentFontFamily);
     font.setPixelSize(qRound(fontSize * scale));
     painter.setFont(font);
     painter.setPen(option.palette.color(QPalette::Text));
@@ -120,7 +125,7 @@ void PipeDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option,
     painter->setRenderHint(QPainter::Antialiasing);
     switch (index.data(PipelineModel::RowKindRole).toInt()) {
     case MidiPipelineTableModel::PipelineRow:
-        paintPipe(*painter, option, index);
+        paintPipe(*painter, option, index, *m_context);
         break;
     case MidiPipelineTableModel::CommentRow:
         paintComment(*painter, option, index);

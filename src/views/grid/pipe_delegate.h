@@ -2,6 +2,8 @@
 
 #include <QStyledItemDelegate>
 
+class IPipeContext;
+
 // Paints the cells of the grid: pictures of pipes with their states, comments, and the last row.
 class PipeDelegate : public QStyledItemDelegate
 {
@@ -10,10 +12,16 @@ class PipeDelegate : public QStyledItemDelegate
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
 
+    // Gives the names in the labels of pipes. Must be set while there is anything to paint.
+    void setContext(const IPipeContext *context) { m_context = context; }
+
     void paint(QPainter *painter, const QStyleOptionViewItem &option,
                const QModelIndex &index) const override;
     QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &option,
                           const QModelIndex &index) const override;
     void updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
                               const QModelIndex &index) const override;
+
+private:
+    const IPipeContext *m_context = nullptr;
 };

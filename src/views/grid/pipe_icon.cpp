@@ -1,5 +1,6 @@
 #include "views/grid/pipe_icon.h"
 
+#include "base/document_font.h"
 #include "base/elided_text.h"
 #include "base/zoom.h"
 #include "model/pipes/port_names.h"
@@ -46,7 +47,7 @@ constexpr int enlarged = 16;
 
 QFont labelFont(int size)
 {
-    QFont font("CircularXX TT Book");
+    QFont font(documentFontFamily);
     font.setHintingPreference(QFont::PreferNoHinting);
     font.setPixelSize(size);
     return font;
@@ -137,11 +138,9 @@ QPixmap pipePicture(const pipe_t &pipe, const QString &label, double devicePixel
                          });
 }
 
-QIcon pipeIcon(const pipe_t &pipe, const IPipeNameProvider *names)
+QIcon pipeIcon(const pipe_t &pipe, const IPipeContext &context)
 {
-    const BasePipeNameProvider builtInNames;
-    const QString label = pipeLabel(pipe, names ? *names : builtInNames);
-    return pipePicture(pipe, label, qApp->devicePixelRatio());
+    return pipePicture(pipe, pipeLabel(pipe, context), qApp->devicePixelRatio());
 }
 
 QSize pipeGroupIconSize() { return (QSizeF(32, 24) * zoomedDpi()).toSize(); }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/i_pipe_name_provider.h"
+#include "model/pipes/pipe_descriptor.h"
 
 #include <QIcon>
 
@@ -10,8 +10,7 @@
 QSize pipePictureSize(); // at the present zoom; 64 x 80 at 100 %
 // The label may have several lines.
 QPixmap pipePicture(const pipe_t &pipe, const QString &label, double devicePixelRatio);
-// What the grid shows; documents take it as DocumentServices::pipeIcon.
-QIcon pipeIcon(const pipe_t &pipe, const IPipeNameProvider *names);
+QIcon pipeIcon(const pipe_t &pipe, const IPipeContext &context); // what the grid shows
 // For lists: the sign alone on a small card.
 QIcon pipeGroupIcon(const pipe_t &pipe);
 QSize pipeGroupIconSize();

@@ -2,7 +2,6 @@
 
 #include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_kind.h"
-#include "model/document/document_services.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/port_names.h"
 #include "model/pipes/value_texts.h"
@@ -132,10 +131,8 @@ QString equalization(const pipe_t &pipe, const IPipeNameProvider &names)
 }
 
 // What the catalog calls the parameter that the pipe controls, else its number.
-QString controlled(const pipe_t &pipe)
+QString controlled(const pipe_t &pipe, const IParameterCatalog *parameters)
 {
-    const auto &catalog = documentServices().catalog;
-    const IParameterCatalog *const parameters = catalog ? catalog() : nullptr;
     const QString name = parameters ? parameters->parameterNameForPipe(pipe) : QString();
     if (!name.isEmpty())
         return name;
@@ -152,8 +149,9 @@ QString controlled(const pipe_t &pipe)
 
 } // namespace
 
-QString pipeSummary(const pipe_t &pipe, const IPipeNameProvider &names)
+QString pipeSummary(const pipe_t &pipe, const IPipeContext &context)
 {
+    const IPipeNameProvider &names = context.names();
     switch (pipe.kind()) {
     case kind::input:
         return portDisplayName(names, pipe_get_port(pipe), PortDir::Input);
@@ -180,7 +178,7 @@ QString pipeSummary(const pipe_t &pipe, const IPipeNameProvider &names)
     case kind::cc:
     case kind::ccRpn:
     case kind::ccNrpn:
-        return controlled(pipe);
+        return controlled(pipe, context.catalog());
     default:
         const auto wording = std::ranges::find(wordings, pipe.kind(), &Wording::kind);
         return wording == std::end(wordings) || !findPipeKind(pipe) ? QString()
@@ -188,9 +186,9 @@ QString pipeSummary(const pipe_t &pipe, const IPipeNameProvider &names)
     }
 }
 
-QString pipeLabel(const pipe_t &pipe, const IPipeNameProvider &names)
+QString pipeLabel(const pipe_t &pipe, const IPipeContext &context)
 {
-    const QString summary = pipeSummary(pipe, names);
+    const QString summary = pipeSummary(pipe, context);
     if (pipe_has_port(pipe))
         return summary;
     return getPipeDisplayName(pipe) + '\n' + summary;

@@ -3,12 +3,12 @@
 #include "base/editor_window.h"
 #include "base/zoom.h"
 #include "model/document/pipe_drag.h"
-#include "model/pipes/port_names.h"
-#include "views/grid/comment_edit.h"
 #include "views/grid/pipe_delegate.h"
+#include "views/grid/pipe_menu.h"
 #include "views/grid/pipe_summary.h"
 
 #include <QApplication>
+#include <QClipboard>
 #include <QContextMenuEvent>
 #include <QHeaderView>
 #include <QHelpEvent>
@@ -41,9 +41,16 @@ void fillMenu(QMenu &menu, const std::vector<PipeMenuEntry> &entries)
     }
 }
 
+void copyComment(const QModelIndex &cell)
+{
+    const QString comment = cell.data(Qt::EditRole).toString();
+    if (!comment.isEmpty())
+        QApplication::clipboard()->setText(comment);
+}
+
 } // namespace
 
-PipelineView::PipelineView(QWidget *parent) : QTableView(parent)
+PipelineView::PipelineView(QWidget *parent) : QTableView(parent), m_delegate(new PipeDelegate(this))
 {
     for (QHeaderView *const header : {horizontalHeader(), verticalHeader()}) {
         header->hide();
@@ -56,7 +63,7 @@ PipelineView::PipelineView(QWidget *parent) : QTableView(parent)
     setEditTriggers(DoubleClicked | EditKeyPressed);
     setDragDropMode(DragDrop);
     setDropIndicatorShown(false);
-    setItemDelegate(new PipeDelegate(this));
+    setItemDelegate(m_delegate);
 
     constexpr int roomForAFullPreset = 64 * 1024; // KiB
     QPixmapCache::setCacheLimit(roomForAFullPreset);
@@ -68,6 +75,7 @@ void PipelineView::setDocument(PipelineModel *document, IModelDataProvider *prov
         m_document->disconnect(this);
     m_document = document;
     m_provider = provider;
+    m_delegate->setContext(document ? &m_context.emplace(*document) : nullptr);
     m_currentCell = {0, 0};
     const std::unique_ptr<QItemSelectionModel> formerSelection(selectionModel());
     setModel(document);
@@ -77,7 +85,6 @@ void PipelineView::setDocument(PipelineModel *document, IModelDataProvider *prov
             [this] { emit removableChanged(canRemoveSelection()); });
     if (document) {
         connect(document, &PipelineModel::pipeSelectionChanged, this, &PipelineView::selectCell);
-        connect(document, &PipelineModel::addCommentRequested, this, &PipelineView::addComment);
         connect(document, &PipelineModel::dataChanged, this, &PipelineView::reportSelectedPipe);
         connect(document, &PipelineModel::rowsInserted, this, &PipelineView::onPresetChanged);
         connect(document, &PipelineModel::rowsRemoved, this, &PipelineView::onPresetChanged);
@@ -111,8 +118,8 @@ void PipelineView::arrange()
     for (const MidiPipelineTableModel::Row &row : table.rows())
         longest = std::max(longest, row.columnCount);
     m_shownColumns = std::max({longest + 1, viewport()->width() / cellWidth, 2});
+    m_shownColumns = std::min(m_shownColumns, m_document->columnCount());
 
-    // While something is dragged the model has more columns than the header was told of.
     for (int column = 0; column < horizontalHeader()->count(); ++column) {
         setColumnHidden(column, column >= m_shownColumns);
         setColumnWidth(column, cellWidth);
@@ -212,8 +219,8 @@ void PipelineView::keyPressEvent(QKeyEvent *event)
 {
     const bool canEdit =
         currentIndex().flags().testFlag(Qt::ItemIsEditable) && state() != EditingState;
-    if (event->matches(QKeySequence::Copy) && m_document)
-        m_document->copyComment(currentIndex());
+    if (event->matches(QKeySequence::Copy))
+        copyComment(currentIndex());
     else if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
         removeSelection();
     else if (canEdit && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter))
@@ -253,12 +260,13 @@ void PipelineView::removeSelection()
         m_document->removeItems(removableItems());
 }
 
-void PipelineView::addComment(const QModelIndex &index)
+void PipelineView::addComment()
 {
-    const QPersistentModelIndex place = index;
-    const QString text = askForComment(m_document->table().getCommentByteLimit(-1), this);
-    if (m_document && !text.isEmpty())
-        m_document->addComment(place, text, true);
+    if (!m_document)
+        return;
+    const int row =
+        currentIndex().isValid() ? currentIndex().row() : m_document->table().getRowCount();
+    requestAddComment(*m_document, row, this);
 }
 
 void PipelineView::addPipe(const pipe_t &pipe)
@@ -300,13 +308,13 @@ void PipelineView::contextMenuEvent(QContextMenuEvent *event)
     if (cell != currentIndex())
         selectionModel()->setCurrentIndex(cell, QItemSelectionModel::ClearAndSelect);
 
+    const PipeMenu entries(*m_document, *m_provider, this);
     QMenu menu(this);
-    fillMenu(menu, m_document->getPipeMenuEntries(cell.row(), cell.column()));
+    fillMenu(menu, entries.getPipeMenuEntries({cell.row(), cell.column()}));
     const QPoint place = isMouse ? event->pos() : visualRect(cell).center();
     const QAction *const chosen = menu.exec(viewport()->mapToGlobal(place));
     if (chosen && m_document)
-        m_document->triggerPipeMenuEntry(*m_provider, cell.row(), cell.column(),
-                                         chosen->data().toInt());
+        entries.triggerPipeMenuEntry({cell.row(), cell.column()}, chosen->data().toInt());
 }
 
 // The whole label, which the picture may cut.
@@ -315,9 +323,7 @@ QString PipelineView::toolTipOf(const QModelIndex &cell) const
     const pipe_t pipe = m_document->getPipeById(m_document->getPipeIdAt(cell));
     if (pipe.kind() == 0)
         return m_document->table().getComment(cell.row());
-    const BasePipeNameProvider builtInNames;
-    const IPipeNameProvider *const names = m_document->pipeNameProvider();
-    const QString label = pipeLabel(pipe, names ? *names : builtInNames);
+    const QString label = pipeLabel(pipe, *m_context);
     return pipe.isBroken()
                ? label + '\n' + tr("This pipe is broken: its routing would close a loop.")
                : label;

@@ -1,9 +1,12 @@
 #pragma once
 
-#include "model/document/pipeline_model.h"
+#include "model/document/document_context.h"
 
 #include <QPointer>
 #include <QTableView>
+
+class IModelDataProvider;
+class PipeDelegate;
 
 // The open preset as a grid of pictures: a row per pipeline or comment, a cell per pipe, and a last
 // row where new ones are dropped. It shows and asks; the document decides.
@@ -23,6 +26,7 @@ public:
 
 public slots:
     void addPipe(const pipe_t &pipe); // where the current cell suggests; says so when it cannot
+    void addComment();                // at the current row; asks for its text
     void onDpiChanged();              // the zoom as well
 
 signals:
@@ -55,7 +59,6 @@ private:
     void onPresetChanged();
     void reportSelectedPipe();
     void selectCell(const QModelIndex &index);
-    void addComment(const QModelIndex &index);
     QModelIndexList removableItems() const;
     QString toolTipOf(const QModelIndex &cell) const;
     QPixmap pictureOf(const QModelIndex &cell) const;
@@ -64,6 +67,8 @@ private:
     void endDragOver();
 
     QPointer<PipelineModel> m_document;
+    std::optional<DocumentContext> m_context;
+    PipeDelegate *const m_delegate;
     IModelDataProvider *m_provider = nullptr;
     int m_shownColumns = 0;
     Cell m_currentCell;

@@ -3,11 +3,13 @@
 #include "base/editor_window.h"
 #include "base/zoom.h"
 #include "model/document/pipe_drag.h"
+#include "views/grid/pipe_menu.h"
 
 #include <QDrag>
 #include <QDropEvent>
 #include <QGuiApplication>
 #include <QPainter>
+#include <QTimer>
 
 #include <utility>
 
@@ -93,9 +95,14 @@ void PipelineView::dragLeaveEvent(QDragLeaveEvent *event)
 void PipelineView::dropEvent(QDropEvent *event)
 {
     const QModelIndex target = nearestCell(event->pos());
-    const bool isDone = m_document && m_document->dropMimeData(event->mimeData(),
-                                                               event->dropAction(), -1, -1, target);
-    event->setAccepted(isDone);
+    // The event's own modifiers are stale when the drag comes from another program.
+    const std::optional<EditLosses> losses =
+        m_document->drop(*event->mimeData(), event->dropAction(), {target.row(), target.column()},
+                         QGuiApplication::queryKeyboardModifiers());
+    event->setAccepted(losses.has_value());
+    // The source of the drag waits until this returns, so the message comes later.
+    if (losses)
+        QTimer::singleShot(0, this, [this, losses] { warnOfLostMappings(losses->mappings, this); });
     stopAutoScroll();
     setState(NoState);
     endDragOver();

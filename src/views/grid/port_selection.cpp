@@ -1,7 +1,5 @@
 #include "views/grid/port_selection.h"
 
-#include "base/editor_window.h"
-
 #include <QComboBox>
 #include <QCoreApplication>
 #include <QDialog>
@@ -25,10 +23,10 @@ QPushButton *addButton(QHBoxLayout &layout, const char *name, const QString &tex
 
 } // namespace
 
-std::optional<int> choosePort(const DocumentServices::PortChoice &choice)
+std::optional<int> choosePort(const PortChoice &choice, QWidget *parent)
 {
-    QDialog dialog(getEditorWnd(), Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint |
-                                       Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint);
+    QDialog dialog(parent, Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint |
+                               Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint);
     dialog.setObjectName("PortSelection");
     dialog.setWindowTitle(tr("Port Selection"));
 

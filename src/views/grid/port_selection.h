@@ -1,6 +1,18 @@
 #pragma once
 
-#include "model/document/document_services.h"
+#include "engine/pipe_graph.h"
+#include "model/pipes/port_names.h"
 
-// Asks for another port, as DocumentServices::choosePort. Empty when the user cancels.
-std::optional<int> choosePort(const DocumentServices::PortChoice &choice);
+#include <optional>
+
+class QWidget;
+
+// The ports that all inputs or all outputs of one port can change to.
+struct PortChoice {
+    std::array<QString, portCount> labels;
+    PipeGraph::FreePorts isFree; // false where the port would close a loop
+    int current;
+};
+
+// Empty when the user cancels.
+std::optional<int> choosePort(const PortChoice &choice, QWidget *parent);

@@ -1,10 +1,9 @@
 #include "views/properties/parameter_choice.h"
 
+#include "base/message_boxes.h"
 #include "engine/kinds/cc_pipes.h"
 #include "views/browser/parameter_picker.h"
 #include "views/properties/pipe_model.h"
-
-#include <QMessageBox>
 
 namespace {
 
@@ -46,14 +45,13 @@ void chooseParameter(const PipeModel &model, QWidget *parent)
     if (!binding)
         return;
 
-    QString problem;
-    if (document->getVersion() == version)
-        document->selectParameter(id, *binding, &problem, &before);
-    else
-        problem = PipeModel::tr(
-            "The preset changed while choosing the parameter. Please reopen the picker.");
-    if (!problem.isEmpty())
-        QMessageBox::warning(window, PipeModel::tr("Choose Parameter"), problem);
+    const Result<> selected =
+        document->getVersion() == version
+            ? document->selectParameter(id, *binding, before)
+            : failed(PipeModel::tr(
+                  "The preset changed while choosing the parameter. Please reopen the picker."));
+    if (!selected)
+        showWarning(window, PipeModel::tr("Choose Parameter"), selected.error());
 }
 
 int pickControllerNumber(PipelineModel *document, QWidget *parent)

@@ -140,7 +140,7 @@ ParamUpdate PipeModel::revertingUpdate(const IParam &param, const QVariant &befo
 bool PipeModel::applyParamUpdate(const ParamUpdate &update, const QModelIndex &index)
 {
     m_applyingIndex = index;
-    const bool isApplied = ::applyParamUpdate(*m_document, m_id, update);
+    const bool isApplied = !update.isNoChange() && ::applyParamUpdate(*m_document, m_id, update);
     if (update.action)
         update.action(*this);
     m_applyingIndex = QModelIndex();

@@ -3,6 +3,7 @@
 #include "engine/pipe_kind.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/kind_table.h"
+#include "testing/failure.h"
 
 #include <QTest>
 
@@ -97,8 +98,8 @@ void ApplyParamUpdateTest::refusedEditLeavesThePipeAsItWas()
     // Its output would feed its own input.
     ParamUpdate final = pipe.update(1, virtualPort);
     final.pipe = before;
-    QString error;
-    QVERIFY(!applyParamUpdate(pipe.document, pipe.id, final, true, &error));
+    const QString error =
+        failure(applyParamUpdate(pipe.document, pipe.id, final, EditCheck::MustStaySound));
     QVERIFY(error.startsWith("Requested parameter update would create a broken pipe state"));
     QCOMPARE(pipe.record(), before);
 }
@@ -112,16 +113,12 @@ void ApplyParamUpdateTest::refusedEditLeavesAnInputAtItsPort()
     pipe.document.setPipeParameter(pipe.id, pipe.record(), port, virtualPort);
     const pipe_id_t input = pipe.document.getPipeIdAt(pipe.document.index(0, 0));
     const pipe_t before = pipe.document.getPipeById(input);
-    QVERIFY(pipe.document.modifyPipe(input, before,
-                                     {
-                                         {port, 3}
-    },
-                                     true));
+    QVERIFY(pipe.document.modifyPipeLive(input, ParamUpdate(port, 3).changes));
     QCOMPARE(pipe.document.getPipes().getPortHead(3), input);
 
     ParamUpdate final(port, virtualPort);
     final.pipe = before;
-    QVERIFY(!applyParamUpdate(pipe.document, input, final, true));
+    QVERIFY(!applyParamUpdate(pipe.document, input, final, EditCheck::MustStaySound));
     QCOMPARE(pipe.document.getPipeById(input), before);
     QCOMPARE(pipe.document.getPipes().getPortHead(0), input);
     QCOMPARE(pipe.document.getPipes().getPortHead(3), 0);

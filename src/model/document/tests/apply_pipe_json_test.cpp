@@ -4,7 +4,9 @@
 #include "model/dummy_sync.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/pipe_descriptor.h"
+#include "model/pipes/pipe_json.h"
 #include "model/pipes/port_names.h"
+#include "testing/failure.h"
 
 #include <QJsonDocument>
 #include <QTest>
@@ -16,6 +18,7 @@ class ApplyPipeJsonTest : public QObject
 private slots:
     void setsParameters_data();
     void setsParameters();
+    void ownExportMakesNoStep();
     void removesMappingsOfLostParameters();
 };
 
@@ -35,16 +38,15 @@ void ApplyPipeJsonTest::setsParameters_data()
     QTest::newRow("in order") << "CC"
                               << QByteArray(R"({"max": 9000, "min": 300, "resolution": "14Bit"})")
                               << 3 << "";
-    QTest::newRow("up to the bad one")
-        << "Transpose" << QByteArray(R"({"bypass": true, "semitones": "up"})") << 1
+    QTest::newRow("nothing before the bad one")
+        << "Transpose" << QByteArray(R"({"bypass": true, "semitones": "up"})") << 0
         << R"(Parameter "Semitones" expects an integer.)";
     QTest::newRow("unknown") << "Transpose" << QByteArray(R"({"semitone": 5})") << 0
                              << "Unknown or unavailable pipe parameters: semitone";
     QTest::newRow("loop") << "Output" << QByteArray(R"({"destination": "Virtual A"})") << 0
                           << "Requested parameter update would create a broken pipe state.";
-    QTest::newRow("needs a view") << "CC LFO" << QByteArray(R"({"14Bit": true})") << 0
-                                  << R"(Parameter "14Bit" requires an interactive action and )"
-                                     "cannot be imported from JSON.";
+    QTest::newRow("one that would refresh a view")
+        << "CC LFO" << QByteArray(R"({"14Bit": true})") << 1 << "";
 }
 
 void ApplyPipeJsonTest::setsParameters()
@@ -64,12 +66,30 @@ void ApplyPipeJsonTest::setsParameters()
     undo.clear();
 
     const BasePipeNameProvider names;
-    QTEST(applyPipeParametersJson(document, id, QJsonDocument::fromJson(json).object(),
-                                  DetachedPipeContext(names)),
+    QTEST(failure(applyPipeParametersJson(document, id, QJsonDocument::fromJson(json).object(),
+                                          DetachedPipeContext(names))),
           "problem");
     QCOMPARE(undo.count(), steps);
     undo.setIndex(0);
     QCOMPARE(document.getPipeById(id), before);
+}
+
+void ApplyPipeJsonTest::ownExportMakesNoStep()
+{
+    const BasePipeNameProvider names;
+    const DetachedPipeContext context(names);
+    for (const PipeKind &kind : pipeKinds()) {
+        DummySync sync;
+        QUndoStack undo;
+        PipelineModel document(undo, sync);
+        document.addNewPipe({*pipeFromTypeName("Input"), {}, {}}, {}, false);
+        const pipe_id_t id = document.getPipeIdAt(
+            document.addNewPipe({kind.makeDefault(), {}, {}}, document.index(0, 1), false));
+        undo.clear();
+        const QJsonObject own = exportPipeParametersJson(document.getPipeById(id), context).value();
+        QCOMPARE(failure(applyPipeParametersJson(document, id, own, context)), QString());
+        QVERIFY2(undo.count() == 0, kind.name);
+    }
 }
 
 void ApplyPipeJsonTest::removesMappingsOfLostParameters()
@@ -86,19 +106,17 @@ void ApplyPipeJsonTest::removesMappingsOfLostParameters()
 
     const BasePipeNameProvider names;
     const DetachedPipeContext context(names);
-    QCOMPARE(applyPipeParametersJson(document, id,
-                                     {
-                                         {"low", 50}
+    QVERIFY(applyPipeParametersJson(document, id,
+                                    {
+                                        {"low", 50}
     },
-                                     context),
-             QString());
+                                    context));
     QCOMPARE(document.getMappings().countMappings(), 2);
-    QCOMPARE(applyPipeParametersJson(document, id,
-                                     {
-                                         {"kind", "controlChange"}
+    QVERIFY(applyPipeParametersJson(document, id,
+                                    {
+                                        {"kind", "controlChange"}
     },
-                                     context),
-             QString());
+                                    context));
     QCOMPARE(document.getMappings().countMappings(), 1);
 }
 

@@ -2,12 +2,12 @@
 
 #include "engine/midi_pipeline.h"
 #include "engine/pipe_kind.h"
-#include "model/document/document_services.h"
 #include "model/document/undo_commands.h"
 #include "model/dummy_sync.h"
 #include "model/files/preset_stream.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/pipe_descriptor.h"
+#include "testing/failure.h"
 #include "testing/random_edits.h"
 
 #include <QAbstractItemModelTester>
@@ -287,11 +287,7 @@ void DocumentTest::undoRestoresDependentParameters()
     const pipe_t record = preset.document.getPipeById(id);
 
     // The pane previews the value before the final edit.
-    preset.document.modifyPipe(id, record,
-                               {
-                                   {param, static_cast<std::uint32_t>(value)}
-    },
-                               true);
+    preset.document.modifyPipeLive(id, ParamUpdate(param, value).changes);
     preset.document.setPipeParameter(id, record, param, static_cast<std::uint32_t>(value));
     const QStringList after = seen(preset.document);
     preset.undo.undo();
@@ -411,8 +407,6 @@ void DocumentTest::refusesCommentsThatDoNotFit()
 
 void DocumentTest::insertsCommentsThatFit()
 {
-    QStringList warnings;
-    documentServices().warn = [&](const QString &, const QString &text) { warnings += text; };
     OpenPreset source, target;
     source.addRow({"Input"});
     source.addRow({"Clock"});
@@ -421,11 +415,9 @@ void DocumentTest::insertsCommentsThatFit()
     source.document.addComment({}, "too long as well", false);
     target.document.addComment({}, QString(1010, 'x'), false);
 
-    target.document.insertPreset(source.document, target.at(0, 0));
-    documentServices().warn = nullptr;
+    QCOMPARE(target.document.insertPreset(source.document, target.at(0, 0)).value().comments, 2);
     QCOMPARE(target.rows().mid(0, 3), (QStringList{"Input", "# short", "Clock"}));
     QCOMPARE(target.rows().size(), 4);
-    QCOMPARE(warnings, {PipelineModel::commentsExceedCapacity});
 }
 
 void DocumentTest::refusesBrokenRouting()
@@ -438,10 +430,9 @@ void DocumentTest::refusesBrokenRouting()
     constexpr int virtualA = 8;
     QVERIFY(document.setPipeParameter(input, document.getPipeById(input), 1, virtualA));
     const int steps = preset.undo.index();
-    QString error;
-    QVERIFY(!document.setPipeParameter(output, document.getPipeById(output), 1, virtualA, true,
-                                       &error));
-    QCOMPARE(error, QString("Requested parameter update would create a broken pipe state."));
+    QCOMPARE(failure(document.setPipeParameter(output, document.getPipeById(output), 1, virtualA,
+                                               EditCheck::MustStaySound)),
+             QString("Requested parameter update would create a broken pipe state."));
     QCOMPARE(preset.undo.index(), steps);
     QVERIFY(document.setPipeParameter(output, document.getPipeById(output), 1, virtualA));
     QVERIFY(document.getPipeById(output).isBroken());
@@ -466,7 +457,7 @@ void DocumentTest::insertsPresets()
     const QStringList before = seen(target.document);
     const int steps = target.undo.index();
 
-    QCOMPARE(target.document.insertPreset(source.document, target.at(0, 0)), InsertResult::Done);
+    QCOMPARE(target.document.insertPreset(source.document, target.at(0, 0)).value().mappings, 0);
     QCOMPARE(target.rows(),
              (QStringList{"# above", "Input, Transpose, Output", "# below", "# first", "Clock"}));
     QCOMPARE(target.document.getMappings().countMappings(), 1);

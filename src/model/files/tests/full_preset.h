@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/pipe_graph.h"
-#include "model/document/preset_content.h"
 #include "model/pipes/kind_table.h"
+#include "model/preset/preset_content.h"
 
 // A pipeline of all kinds that can stand in one, and one for each kind that can start it, with
 // names, comments and mappings.

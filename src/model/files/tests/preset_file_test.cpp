@@ -1,8 +1,9 @@
 #include "model/files/preset_file.h"
 
-#include "model/document/pipeline_model.h"
-#include "model/dummy_sync.h"
 #include "model/files/preset_stream.h"
+#include "model/pipes/port_names.h"
+#include "testing/failure.h"
+#include "testing/files.h"
 
 #include <QBuffer>
 #include <QTemporaryDir>
@@ -17,45 +18,35 @@ private slots:
     void tellsFormsApartByTheirContent();
 
 private:
-    DummySync m_sync;
-    QUndoStack m_undoStack;
-    PipelineModel m_document{m_undoStack, m_sync};
+    const BasePipeNameProvider m_names{};
+    const DetachedPipeContext m_context{m_names};
+    const PresetFile m_file{m_context};
 };
 
 // JSON has no place for comments without a pipeline.
 void PresetFileTest::savesOnlyWhatCanBeOpenedAgain()
 {
-    m_document.addComment({}, "Alone", false);
+    PresetContent preset;
+    preset.comments[0] = "Alone";
     const QTemporaryDir folder;
-    QFile old(folder.filePath("old.json"));
-    QVERIFY(old.open(QIODevice::ReadWrite) && old.write("precious") > 0 && old.flush());
+    const QString old = folder.filePath("old.json");
+    putFile(old, "precious");
 
-    PresetFile file(m_document);
-    QVERIFY(!file.write(old.fileName(), m_document.content()));
-    QVERIFY2(file.error().contains("couldn't be saved"), qPrintable(file.error()));
-    old.seek(0);
-    QCOMPARE(old.readAll(), QByteArray("precious"));
+    QVERIFY(failure(m_file.write(old, preset)).contains("couldn't be saved"));
+    QCOMPARE(fileBytes(old), QByteArray("precious"));
 
     const QString binary = folder.filePath("new.zxp");
-    QVERIFY(file.write(binary, m_document.content()));
-    QVERIFY(file.error().isEmpty());
-    QCOMPARE(file.read(binary)->comments.values(), QStringList("Alone"));
+    QVERIFY(m_file.write(binary, preset));
+    QCOMPARE(m_file.read(binary).value().preset.comments.values(), QStringList("Alone"));
 }
 
 void PresetFileTest::tellsFormsApartByTheirContent()
 {
-    PresetFile file(m_document);
     QBuffer binary;
-    QVERIFY(binary.open(QIODevice::ReadWrite) && writePreset(binary, m_document.content()));
-    binary.seek(0);
-    QVERIFY(file.read(binary));
-
-    QByteArray text = "\n {\"rows\": 1}";
-    QBuffer json(&text);
-    QVERIFY(json.open(QIODevice::ReadOnly));
-    QVERIFY(!file.read(json));
-    QVERIFY2(file.error().contains("rows"), qPrintable(file.error()));
+    QVERIFY(binary.open(QIODevice::WriteOnly) && writePreset(binary, PresetContent()));
+    QVERIFY(m_file.parse(binary.data()));
+    QVERIFY(failure(m_file.parse("\n {\"rows\": 1}")).contains("rows"));
 }
 
-QTEST_MAIN(PresetFileTest)
+QTEST_GUILESS_MAIN(PresetFileTest)
 #include "preset_file_test.moc"

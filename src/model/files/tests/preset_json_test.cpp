@@ -9,6 +9,7 @@
 #include "model/files/tests/full_preset.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/port_names.h"
+#include "testing/failure.h"
 
 #include <QBuffer>
 #include <QtTest>
@@ -24,18 +25,17 @@ const DetachedPipeContext detached(names);
 class Catalog : public IParameterCatalog
 {
 public:
-    bool productNames(std::uint16_t id, Product &product) const override
+    std::optional<Product> productNames(std::uint16_t id) const override
     {
-        product = {"Vornik", "Bass"};
-        return id == 7;
+        return id == 7 ? std::optional<Product>({"Vornik", "Bass"}) : std::nullopt;
     }
-    bool productIdByName(const Product &product, std::uint16_t &id) const override
+    std::optional<std::uint16_t> productIdByName(const Product &product) const override
     {
-        id = 7;
-        return product.manufacturer == "Vornik" && product.name == "Bass";
+        const bool isKnown = product.manufacturer == "Vornik" && product.name == "Bass";
+        return isKnown ? std::optional<std::uint16_t>(7) : std::nullopt;
     }
     QString errorString() const override { return "Half a catalog."; }
-    QJsonArray queryByTypeAndProduct(const QString &, std::uint16_t, QString *) const override
+    Result<QJsonArray> queryByTypeAndProduct(const QString &, std::uint16_t) const override
     {
         return {};
     }
@@ -65,24 +65,24 @@ const QByteArray smallPreset =
              "'port': 'MIDI A', 'range': [0, 127]}]}]}, {'rowType': 'comment', 'comment': "
              "'below'}");
 
-std::optional<PresetContent> read(QByteArray text, PresetJsonError *error = nullptr,
-                                  const IPipeContext &context = detached,
-                                  QStringList *warnings = nullptr)
+Result<PresetContent, PresetJsonError> read(const QByteArray &text,
+                                            const IPipeContext &context = detached)
 {
-    QBuffer buffer(&text);
-    buffer.open(QBuffer::ReadOnly);
-    return readPresetJson(buffer, context, {}, error, warnings);
+    return readPresetJson(text, context).map([](const LoadedPreset &read) { return read.preset; });
 }
 
-QByteArray written(const PresetContent &preset, const IPipeContext &context = detached,
-                   QStringList *warnings = nullptr)
+PresetJsonError refusal(const QByteArray &text)
 {
-    QBuffer buffer;
-    buffer.open(QBuffer::WriteOnly);
-    QString error;
-    if (!writePresetJson(buffer, preset, context, &error, warnings))
-        qWarning().noquote() << error;
-    return buffer.data();
+    const auto preset = read(text);
+    return preset ? PresetJsonError() : preset.error();
+}
+
+QByteArray written(const PresetContent &preset)
+{
+    const Result<ExportedPreset> exported = exportPresetJson(preset, detached);
+    if (!exported)
+        qWarning().noquote() << exported.error();
+    return exported ? exported->text() : QByteArray();
 }
 
 QByteArray binary(const PresetContent &preset)
@@ -104,9 +104,8 @@ private slots:
     {
         const PresetContent preset = fullPreset();
         const QByteArray text = written(preset);
-        PresetJsonError error;
-        const std::optional<PresetContent> again = read(text, &error);
-        QVERIFY2(again, qPrintable(error.text));
+        const auto again = read(text);
+        QVERIFY2(again, again ? "" : qPrintable(again.error().text));
         QCOMPARE(binary(*again), binary(preset));
         QCOMPARE(written(*again), text);
     }
@@ -258,8 +257,7 @@ private slots:
     {
         QFETCH(QByteArray, text);
         QFETCH(QString, error);
-        PresetJsonError problem;
-        QVERIFY(!read(text, &problem));
+        const PresetJsonError problem = refusal(text);
         QCOMPARE(problem.text.left(error.size()), error);
         QTEST(problem.details["code"].toString(), "code");
         QTEST(problem.details["path"].toString(), "path");
@@ -269,8 +267,8 @@ private slots:
 
     void tellsTheParametersThatDoNotFit()
     {
-        PresetJsonError error;
-        QVERIFY(!read(withPipes("{'type': 'Input', 'parameters': {'source': 'x'}}"), &error));
+        const PresetJsonError error =
+            refusal(withPipes("{'type': 'Input', 'parameters': {'source': 'x'}}"));
         const QJsonObject expected{
             {"bypass", false},
             {"source", "x"  }
@@ -292,11 +290,11 @@ private slots:
             }
         } given;
         const QString name = portDisplayName(given, 9, PortDir::Input);
-        const std::optional<PresetContent> preset =
+        const auto preset =
             read(withMapping("{'slot': 1, 'parameter': 'semitones', 'mode': 'Scale', 'source': "
                              "'CC', 'range': [100, 10], 'port': '" +
                              name.toUtf8() + "'}"),
-                 nullptr, DetachedPipeContext(given));
+                 DetachedPipeContext(given));
         QVERIFY(preset);
         const ParamMapping mapping = preset->store.mappingsOfPipe(2).at(0).mapping;
         QCOMPARE(int(mapping.portAndChannel), 9 << 4);
@@ -315,22 +313,23 @@ private slots:
             cc_set_catalog_id(pipe, id);
             graph.insertPipe(0, pipe);
         }
-        QStringList warnings;
-        QByteArray text = written(preset, context, &warnings);
+        const ExportedPreset exported = exportPresetJson(preset, context).value();
+        QByteArray text = exported.text();
         QCOMPARE(text.count("\"product\":{\"manufacturer\":\"Vornik\",\"name\":\"Bass\"}"), 1);
-        QCOMPARE(warnings, {"Row 3 pipe 1: product association could not be resolved; exported as "
-                            "custom. Half a catalog."});
+        QCOMPARE(exported.warnings,
+                 {"Row 3 pipe 1: product association could not be resolved; exported as "
+                  "custom. Half a catalog."});
 
-        const std::optional<PresetContent> again = read(text, nullptr, context, &warnings);
+        const auto again = readPresetJson(text, context);
         QVERIFY(again);
-        QCOMPARE(cc_get_catalog_id(again->store.pipe(2)), 7);
-        QCOMPARE(warnings, QStringList());
-        const std::optional<PresetContent> unknown =
-            read(text.replace("Bass", "%1"), nullptr, context, &warnings);
+        QCOMPARE(cc_get_catalog_id(again->preset.store.pipe(2)), 7);
+        QCOMPARE(again->warnings, QStringList());
+        const auto unknown = readPresetJson(text.replace("Bass", "%1"), context);
         QVERIFY(unknown);
-        QCOMPARE(cc_get_catalog_id(unknown->store.pipe(2)), 0);
-        QCOMPARE(warnings, {"Row 2 pipe 1: unknown or ambiguous product Vornik / %1; imported as "
-                            "custom. Half a catalog."});
+        QCOMPARE(cc_get_catalog_id(unknown->preset.store.pipe(2)), 0);
+        QCOMPARE(unknown->warnings,
+                 {"Row 2 pipe 1: unknown or ambiguous product Vornik / %1; imported as "
+                  "custom. Half a catalog."});
     }
 
     // Damaged text is refused with a reason, or it is a sound preset after all.
@@ -346,9 +345,8 @@ private slots:
                 damaged.replace(from, below(3), text.mid(to, below(3)));
             else
                 damaged[from] = static_cast<char>(below(256));
-            PresetJsonError error;
-            const std::optional<PresetContent> preset = read(damaged, &error);
-            QCOMPARE(error.text.isEmpty(), preset.has_value());
+            const auto preset = read(damaged);
+            QVERIFY(preset || !preset.error().text.isEmpty());
             if (preset) {
                 QBuffer file;
                 file.open(QBuffer::ReadWrite);
@@ -376,17 +374,14 @@ private slots:
         deviceNames.of(PortDir::Input, 0) = "KEYS";
         document.setPortNames(DeviceNames, deviceNames, false);
         const QByteArray before = binary(document.content());
-        const auto replace = [&document](QByteArray text, QString *error = nullptr) {
-            QBuffer buffer(&text);
-            buffer.open(QBuffer::ReadOnly);
-            return document.replacePresetWithJson(buffer, names, nullptr, error);
+        const auto replace = [&document](const QByteArray &text) {
+            return document.replacePresetWithJson(text, names, nullptr);
         };
 
         QVERIFY(replace(written(document.content())));
         QCOMPARE(undoStack.count(), 0);
-        QString error;
-        QVERIFY(!replace(withPipes("{'type': 'Output'}"), &error));
-        QCOMPARE(error, "Row 1 pipeline must start with an input or generator pipe.");
+        QCOMPARE(failure(replace(withPipes("{'type': 'Output'}"))),
+                 "Row 1 pipeline must start with an input or generator pipe.");
         QCOMPARE(undoStack.count(), 0);
         QCOMPARE(binary(document.content()), before);
 
@@ -425,24 +420,19 @@ private slots:
         QFETCH(bool, equivalent);
         QUndoStack undoStack;
         DummySync sync;
-        const std::optional<PresetContent> preset = read(smallPreset);
+        const auto preset = read(smallPreset);
         PipelineModel document(*preset, undoStack, sync);
         const QByteArray text = written(*preset),
                          changedText = QByteArray(text).replace(old, changed);
-        const auto replace = [&document](QByteArray json, bool &isEquivalent, QString *error) {
-            QBuffer buffer(&json);
-            buffer.open(QBuffer::ReadOnly);
-            return document.replacePresetCheckingEquivalence(buffer, names, nullptr, isEquivalent,
-                                                             error);
+        const auto replace = [&document](const QByteArray &json) {
+            return document.replacePresetCheckingEquivalence(json, names, nullptr);
         };
 
-        bool isEquivalent = !equivalent;
-        QString error;
-        QVERIFY2(replace(changedText, isEquivalent, &error), qPrintable(error));
-        QCOMPARE(isEquivalent, equivalent);
+        const Result<Equivalence> verdict = replace(changedText);
+        QCOMPARE(failure(verdict), QString());
+        QCOMPARE(*verdict == Equivalence::Equivalent, equivalent);
         QCOMPARE(written(document.content()), written(equivalent ? *read(changedText) : *preset));
-        QVERIFY(!replace("[]", isEquivalent, &error));
-        QCOMPARE(error, "Preset JSON for equivalence check must be an object.");
+        QCOMPARE(failure(replace("[]")), "Preset JSON for equivalence check must be an object.");
     }
 };
 

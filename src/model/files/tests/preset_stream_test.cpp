@@ -160,9 +160,7 @@ private slots:
         const DetachedPipeContext context(names);
         const PresetContent preset = fullPreset();
         const QByteArray bytes = written(preset);
-        QBuffer jsonFile;
-        jsonFile.open(QIODevice::WriteOnly);
-        QVERIFY(writePresetJson(jsonFile, preset, context));
+        const QByteArray json = exportPresetJson(preset, context).value().text();
         std::mt19937 random(1);
         const auto damaged = [&random](QByteArray file) {
             for (unsigned n = random() % 4; n <= 4; ++n)
@@ -179,14 +177,10 @@ private slots:
         }
         QVERIFY(readable > 0);
         for (int i = 0; i < 300; ++i) {
-            QByteArray text = damaged(jsonFile.data());
-            QBuffer buffer(&text);
-            buffer.open(QIODevice::ReadOnly);
-            PresetJsonError error;
-            const std::optional<PresetContent> result = readPresetJson(buffer, context, {}, &error);
-            QCOMPARE(result.has_value(), error.text.isEmpty());
-            if (result)
-                QCOMPARE(MidiPipeline::check(result->store), MidiPipeline::Ok);
+            if (const auto result = readPresetJson(damaged(json), context))
+                QCOMPARE(MidiPipeline::check(result->preset.store), MidiPipeline::Ok);
+            else
+                QVERIFY(!result.error().text.isEmpty());
         }
     }
 };

@@ -16,16 +16,13 @@ public:
     {
         return factory;
     }
-    bool productNames(std::uint16_t, Product &) const override { return false; }
-    bool productIdByName(const Product &, std::uint16_t &) const override { return false; }
+    std::optional<Product> productNames(std::uint16_t) const override { return {}; }
+    std::optional<std::uint16_t> productIdByName(const Product &) const override { return {}; }
     QString errorString() const override { return {}; }
-    QJsonArray queryByTypeAndProduct(const QString &protocol, std::uint16_t,
-                                     QString *error) const override
+    Result<QJsonArray> queryByTypeAndProduct(const QString &protocol, std::uint16_t) const override
     {
-        if (protocol == failingProtocol) {
-            *error = "No " + protocol;
-            return {};
-        }
+        if (protocol == failingProtocol)
+            return failed("No " + protocol);
         QJsonArray found;
         for (const QJsonObject &binding : bindings) {
             if (binding["type"] == protocol)

@@ -139,7 +139,7 @@ void InsertPreviewTest::editsACopy()
             inserted = preview.window.preset();
     }
     if (inserted) {
-        QCOMPARE(open.document.insertPreset(*inserted, {}), InsertResult::Done);
+        QVERIFY(open.document.insertPreset(*inserted, {}));
         QCOMPARE(pipe_get_param(open.document.table().getPipeAt({1, 1}), semitones), 7u);
     }
     QTEST(open.pipeCount(), "pipesAfter");
@@ -186,7 +186,7 @@ void InsertPreviewTest::takesDefaultNamesFromAMergeAlone()
         preview.click("btnMergePortNames");
     }
     preview.click("btnInsert");
-    QCOMPARE(open.document.insertPreset(*preview.window.preset(), {}), InsertResult::Done);
+    QVERIFY(open.document.insertPreset(*preview.window.preset(), {}));
     QTEST(open.name(DeviceNames, midiIn), "midiDefault");
     QTEST(open.name(PresetNames, usbIn), "usbName");
 }

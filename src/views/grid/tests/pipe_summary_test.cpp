@@ -1,7 +1,6 @@
 #include "views/grid/pipe_summary.h"
 
 #include "engine/pipe_kind.h"
-#include "model/document/document_services.h"
 #include "model/document/pipeline_model.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/port_names.h"
@@ -18,6 +17,13 @@ struct NamedPorts final : IPipeNameProvider {
         return "LEAD";
     }
 };
+
+} // namespace
+
+namespace {
+
+const BasePipeNameProvider builtInNames;
+const DetachedPipeContext detached(builtInNames);
 
 } // namespace
 
@@ -104,40 +110,40 @@ void PipeSummaryTest::tellsWhatAPipeDoes_data()
 void PipeSummaryTest::tellsWhatAPipeDoes()
 {
     QFETCH(pipe_t, pipe);
-    QTEST(pipeSummary(pipe, BasePipeNameProvider()), "summary");
+    QTEST(pipeSummary(pipe, detached), "summary");
 }
 
 void PipeSummaryTest::callsPortsByTheirNames()
 {
     const pipe_t input = *pipeFromTypeName("Input");
-    QCOMPARE(pipeLabel(input, BasePipeNameProvider()), "MIDI A");
-    QCOMPARE(pipeLabel(input, NamedPorts()), "MIDI LEAD");
+    QCOMPARE(pipeLabel(input, detached), "MIDI A");
+    QCOMPARE(pipeLabel(input, DetachedPipeContext(NamedPorts())), "MIDI LEAD");
 }
 
 void PipeSummaryTest::asksTheCatalogForParameters()
 {
     struct Catalog final : IParameterCatalog {
-        bool productNames(std::uint16_t, Product &) const override { return false; }
-        bool productIdByName(const Product &, std::uint16_t &) const override { return false; }
+        std::optional<Product> productNames(std::uint16_t) const override { return {}; }
+        std::optional<std::uint16_t> productIdByName(const Product &) const override { return {}; }
         QString errorString() const override { return {}; }
-        QJsonArray queryByTypeAndProduct(const QString &, std::uint16_t, QString *) const override
+        Result<QJsonArray> queryByTypeAndProduct(const QString &, std::uint16_t) const override
         {
             return {};
         }
         QString parameterNameForPipe(const pipe_t &) const override { return "Cutoff"; }
     };
-    static const Catalog catalog;
-    documentServices().catalog = [] { return &catalog; };
-    QCOMPARE(pipeLabel(*pipeFromTypeName("CC NRPN"), BasePipeNameProvider()), "CC NRPN\nCutoff");
-    documentServices().catalog = {};
+    const Catalog catalog;
+    QCOMPARE(pipeLabel(*pipeFromTypeName("CC NRPN"),
+                       DetachedPipeContext(builtInNames, nullptr, &catalog)),
+             "CC NRPN\nCutoff");
 }
 
 void PipeSummaryTest::hasAPictureOfEveryKind()
 {
-    QVERIFY(pipeIcon({}, nullptr).isNull());
+    QVERIFY(pipeIcon({}, detached).isNull());
     for (const PipeKind &kind : pipeKinds()) {
         const pipe_t pipe = kind.makeDefault();
-        const QImage picture = pipeIcon(pipe, nullptr).pixmap(pipePictureSize()).toImage();
+        const QImage picture = pipeIcon(pipe, detached).pixmap(pipePictureSize()).toImage();
         // The card is light, and the sign on it dark.
         QVERIFY2(!picture.isNull() && picture.pixelColor(10, 78).lightness() > 128, kind.name);
     }

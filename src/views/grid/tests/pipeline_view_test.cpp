@@ -263,7 +263,8 @@ void PipelineViewTest::editsComments()
         QTest::keyClicks(dialog.findChild<QLineEdit *>(), "Lead");
         QTest::keyClick(&dialog, Qt::Key_Return);
     });
-    preset.document.requestAddComment(0);
+    preset.click(0, 0);
+    preset.view.addComment();
     QCOMPARE(preset.rows(), QStringList({"#  Lead", "Input"}));
 
     preset.click(0, 0);
@@ -295,7 +296,7 @@ void PipelineViewTest::runsTheMenuOfACell()
 
 void PipelineViewTest::offersOnlyFreePorts()
 {
-    DocumentServices::PortChoice choice{};
+    PortChoice choice{};
     choice.current = 2;
     choice.isFree.fill(true);
     choice.isFree[3] = false;
@@ -304,7 +305,7 @@ void PipelineViewTest::offersOnlyFreePorts()
             QTest::keyClick(dialog.findChild<QComboBox *>("selection"), Qt::Key_Down);
             dialog.findChild<QPushButton *>(button)->click();
         });
-        const std::optional<int> port = choosePort(choice);
+        const std::optional<int> port = choosePort(choice, nullptr);
         QCOMPARE(port.value_or(-1), button == QByteArray("okButton") ? 4 : -1);
     }
 }

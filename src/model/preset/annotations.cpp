@@ -1,4 +1,4 @@
-#include "model/document/annotations.h"
+#include "model/preset/annotations.h"
 
 #include <algorithm>
 
@@ -27,7 +27,7 @@ QByteArray encodeAnnotations(const Annotations &comments, int capacity)
     return block;
 }
 
-Annotations decodeAnnotations(const QByteArray &block, bool *ok)
+DecodedAnnotations decodeAnnotations(const QByteArray &block)
 {
     const int count = block.isEmpty() ? -1 : static_cast<uchar>(block[0]);
     Annotations comments;
@@ -41,9 +41,7 @@ Annotations decodeAnnotations(const QByteArray &block, bool *ok)
         comments[static_cast<quint16>(key)] = QString::fromUtf8(block.mid(start, end - start));
         start = end + entryOverhead;
     }
-    if (ok)
-        *ok = read == count;
-    return comments;
+    return {comments, read == count};
 }
 
 int annotationsByteSize(const Annotations &comments)

@@ -1,15 +1,16 @@
+#include "views/grid/pipe_menu.h"
+
 #include "engine/pipe_graph.h"
-#include "model/document/pipeline_model.h"
 #include "model/dummy_sync.h"
-#include "model/files/preset_stream.h"
 #include "model/pipes/kind_table.h"
-#include "model/pipes/port_names.h"
+#include "testing/modal_dialog.h"
+#include "testing/preset_rows.h"
 
 #include <QTest>
 
 namespace {
 
-enum { insertSlot3 = 9 };
+enum { duplicateWithMappings = 2, insertSlot3 = 9 };
 
 // In step, with a preset in slot 3.
 struct Device final : DummySync {
@@ -44,13 +45,11 @@ struct Device final : DummySync {
 struct Provider final : IModelDataProvider {
     QString askFileName() override { return {}; }
     std::shared_ptr<PipelineModel> loadForInsertion(const Insertion &insertion,
-                                                    QIODevice &device) override
+                                                    const PresetContent &preset) override
     {
         title = insertion.title;
-        return std::make_shared<PipelineModel>(*readPreset(device), undo, sync);
+        return std::make_shared<PipelineModel>(preset, undo, sync);
     }
-    void openPreset(const QString &) override {}
-    void showResult(InsertResult) override {}
 
     DummySync sync;
     QUndoStack undo;
@@ -83,6 +82,7 @@ private slots:
     void offersWhatTheCellTakes();
     void insertsStoredPreset_data();
     void insertsStoredPreset();
+    void duplicatesWhatFits();
 };
 
 void PipeMenuTest::offersWhatTheCellTakes_data()
@@ -114,13 +114,12 @@ void PipeMenuTest::offersWhatTheCellTakes()
     Device device;
     QUndoStack undo;
     PipelineModel document(undo, device);
-    const BasePipeNameProvider names;
-    document.setPipeNameProvider(&names);
     document.addNewPipe({*pipeFromTypeName("Input"), {}, {}}, {}, false);
     document.addNewPipe({*pipeFromTypeName("Transpose"), {}, {}}, document.index(0, 1), false);
     document.toggleBypass(document.index(0, 1));
     document.addComment({}, "note", false);
-    QTEST(text(document.getPipeMenuEntries(row, column)), "entries");
+    Provider provider;
+    QTEST(text(PipeMenu(document, provider, nullptr).getPipeMenuEntries({row, column})), "entries");
 }
 
 void PipeMenuTest::insertsStoredPreset_data()
@@ -147,10 +146,26 @@ void PipeMenuTest::insertsStoredPreset()
     QUndoStack undo;
     PipelineModel document(undo, device);
     Provider provider;
-    document.triggerPipeMenuEntry(provider, 0, 0, insertSlot3);
+    PipeMenu(document, provider, nullptr).triggerPipeMenuEntry({0, 0}, insertSlot3);
     QCOMPARE(document.table().getRowCount(), rows);
     QCOMPARE(provider.title, QString(rows > 0 ? "Preset 3" : ""));
     QCOMPARE(device.textRequests > 0, rows > 0); // a lost device is not asked on
+}
+
+void PipeMenuTest::duplicatesWhatFits()
+{
+    DummySync sync;
+    QUndoStack undo;
+    PipelineModel document(undo, sync, nullptr, 6, 2); // 5 pipes, 1 mapping
+    addRows(document, {"Input > Transpose > Output"});
+    document.mapParameter(document.table().getPipeIdAt({0, 1}), 7, {});
+    Provider provider;
+    // Agrees to the question, and gives the messages.
+    const QStringList messages = chooseFile({}, [&] {
+        PipeMenu(document, provider, nullptr).triggerPipeMenuEntry({0, 0}, duplicateWithMappings);
+    });
+    QCOMPARE(document.table().getColumnCount(1), 2);
+    QCOMPARE(messages, {"Out of mappings memory! 1 mapping couldn't be set."});
 }
 
 QTEST_MAIN(PipeMenuTest)

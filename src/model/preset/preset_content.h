@@ -1,10 +1,8 @@
 #pragma once
 
 #include "engine/heap_pipes.h"
-#include "model/document/annotations.h"
-#include "model/i_sync.h"
-
-enum PortNameSet { PresetNames, DeviceNames };
+#include "model/preset/annotations.h"
+#include "model/preset/preset_port_names.h"
 
 // A whole preset as data: what files hold, what undo swaps, what a device sends.
 struct PresetContent {

@@ -1,6 +1,4 @@
-#include "model/document/midi_pipeline_table_model.h"
-
-#include "base/editor_window.h"
+#include "model/preset/midi_pipeline_table_model.h"
 
 #include <algorithm>
 
@@ -48,9 +46,7 @@ void MidiPipelineTableModel::rebuildRows()
 
 int MidiPipelineTableModel::getColumnSpan() const
 {
-    constexpr int roomToAdd = 32, spanWhileDragging = 256;
-    if (isPipeDragActive())
-        return spanWhileDragging;
+    constexpr int roomToAdd = 32;
     int columns = 0;
     for (const Row &row : m_rows) {
         if (row.kind == PipelineRow)

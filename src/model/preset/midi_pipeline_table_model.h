@@ -2,7 +2,7 @@
 
 #include "engine/midi_mappings.h"
 #include "engine/pipe_graph.h"
-#include "model/document/annotations.h"
+#include "model/preset/annotations.h"
 
 #include <optional>
 #include <vector>

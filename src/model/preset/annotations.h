@@ -13,8 +13,12 @@ constexpr int pipelineKey(int generatorOrder) { return generatorOrder * 256 + 25
 constexpr int annotationBlockCapacity = 1024;
 
 QByteArray encodeAnnotations(const Annotations &comments, int capacity = annotationBlockCapacity);
-// Gives the complete entries of a damaged block, and says so in `ok`.
-Annotations decodeAnnotations(const QByteArray &block, bool *ok = nullptr);
+
+struct DecodedAnnotations {
+    Annotations comments; // of a damaged block, the complete entries before the damage
+    bool isWhole;
+};
+DecodedAnnotations decodeAnnotations(const QByteArray &block);
 
 int annotationsByteSize(const Annotations &comments);
 int annotationsFreeBytes(const Annotations &comments, int capacity);

@@ -1,0 +1,83 @@
+#include "views/grid/preset_inserter.h"
+
+#include "base/message_boxes.h"
+#include "model/document/document_context.h"
+
+#include <QFileInfo>
+
+bool PresetInserter::insertPresetFromFile(int row) const
+{
+    const QString path = m_provider.askFileName();
+    if (path.isEmpty())
+        return false;
+    const Result<QByteArray> file = PresetFile::bytesOf(path);
+    if (!file)
+        showError(m_parent, file.error());
+    return file && insertPresetFrom(QFileInfo(path).completeBaseName(), row, *file);
+}
+
+bool PresetInserter::insertPresetFrom(const QString &title, int row, const QByteArray &file) const
+{
+    const std::optional<PresetContent> preset =
+        reportLoading(PresetFile(DocumentContext(m_document)).parse(file), m_parent);
+    return preset && insertContent(title, row, *preset);
+}
+
+// A failed download has no message here: the lost link has its own.
+bool PresetInserter::insertStoredPreset(int row, int slot) const
+{
+    ISync &device = m_document.getSync();
+    if (!(device.storedPresetMask() >> slot & 1))
+        return false;
+    int error = 0;
+    const std::shared_ptr<HeapPipes> pipes = device.download(error, slot);
+    if (error != 0 || !pipes)
+        return false;
+    PresetContent preset(*pipes);
+    preset.description = device.presetName(slot);
+    device.downloadPresetPortNames(preset.portNames[PresetNames], slot);
+    preset.portNames[DeviceNames] = m_document.getPortNames(DeviceNames);
+    preset.comments = device.downloadAnnotations(slot);
+    return insertContent(tr("Preset %1").arg(slot + 1), row, preset);
+}
+
+bool PresetInserter::insertContent(const QString &title, int row, const PresetContent &preset) const
+{
+    const bool atEnd = row < 0 || row >= m_document.table().getRowCount();
+    const MidiMappings &mappings = m_document.getMappings();
+    const std::shared_ptr<PipelineModel> chosen = m_provider.loadForInsertion(
+        {atEnd, title, m_document.freePipeSlots(), mappings.freeCount()}, preset);
+    if (!chosen)
+        return false;
+
+    const Result<EditLosses> losses = m_document.insertPreset(*chosen, m_document.index(row, 0));
+    const auto warn = [this](const QString &text) { showWarning(m_parent, tr("Warning!"), text); };
+    if (!losses) {
+        warn(losses.error());
+        return false;
+    }
+    if (losses->comments > 0)
+        warn(PipelineModel::commentsExceedCapacity);
+    if (losses->mappings > 0)
+        warn(tr("The pipelines were inserted, but not all mapped parameters could be imported, as "
+                "their count reached the limit of %1 in a preset.")
+                 .arg(mappings.maxMappings()));
+    return true;
+}
+
+std::optional<PresetContent> reportLoading(const Result<LoadedPreset> &loaded, QWidget *parent)
+{
+    if (!loaded) {
+        showError(parent, loaded.error());
+        return {};
+    }
+    showProductWarnings(loaded->warnings, parent);
+    return loaded->preset;
+}
+
+void showProductWarnings(const QStringList &warnings, QWidget *parent)
+{
+    if (!warnings.isEmpty())
+        showWarning(parent, PresetInserter::tr("Product association warnings"),
+                    warnings.join('\n'));
+}
