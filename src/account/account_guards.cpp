@@ -5,17 +5,30 @@
 #include "account/strict_json.h"
 
 #include <QDeadlineTimer>
+#include <QFileInfo>
 #include <QThread>
 
 namespace zxaccount {
+namespace {
+
+bool tryLockOnce(QLockFile &lock, const QString &path)
+{
+    // A program that dies before it has written its name into the file leaves an empty one. Only
+    // its age tells that nobody holds that lock.
+    constexpr int namelessPatienceMs = 2000;
+    lock.setStaleLockTime(QFileInfo(path).size() == 0 ? namelessPatienceMs : 0);
+    return lock.tryLock(0);
+}
+
+} // namespace
 
 // QLockFile's own waiting sleeps up to 5 seconds between two tries.
 HeldLock waitForLock(const Config &config, const char *name, std::chrono::milliseconds patience)
 {
-    auto lock = std::make_unique<QLockFile>(config.stateDir + '/' + name);
-    lock->setStaleLockTime(0);
+    const QString path = config.stateDir + '/' + name;
+    auto lock = std::make_unique<QLockFile>(path);
     const QDeadlineTimer deadline(patience);
-    while (!lock->tryLock(0)) {
+    while (!tryLockOnce(*lock, path)) {
         if (deadline.hasExpired())
             return nullptr;
         QThread::msleep(25);
