@@ -32,6 +32,8 @@ struct MessageFacts {
     std::string protocol_version = default_protocol_version;
     std::optional<std::string> subject;         // the tool, prompt, resource or task of a request
     std::optional<std::string> request_id_json; // of the request that a cancellation names
+
+    bool has_id() const { return id_json != "null"; }
 };
 
 MessageFacts read_message(const std::string &text);

@@ -24,7 +24,6 @@ public:
     UpstreamResponse finish();
 
 private:
-    bool expects_result() const { return m_request.id_json != "null"; }
     bool is_acceptable(const MessageFacts &message);
     bool take_message(const std::string &text);
 
@@ -67,7 +66,7 @@ bool ReplyReader::is_acceptable(const MessageFacts &message)
 {
     if (!message.is_json_rpc)
         return false;
-    if (!expects_result() || !message.is_response)
+    if (!m_request.has_id() || !message.is_response)
         return true;
     return is_same_id(message.id_json, m_request.id_json) && !std::exchange(m_has_result, true);
 }
@@ -101,7 +100,7 @@ UpstreamResponse ReplyReader::finish()
         return UpstreamResponse::failure("invalid SSE response", "sse_parse_error");
     if (!m_body.empty() && !take_message(m_body))
         return UpstreamResponse::failure("invalid JSON response", "invalid_response");
-    if (expects_result() && !m_has_result)
+    if (m_request.has_id() && !m_has_result)
         return UpstreamResponse::failure("upstream response ended before a result",
                                          "response_incomplete");
     return {.ok = true, .messages = std::move(m_messages)};

@@ -1,0 +1,79 @@
+#include "augury-proxy/client.h"
+
+#include "account/account_guards.h"
+#include "account/encoding.h"
+#include "account/strict_json.h"
+#include "core/http.h"
+#include "mcp-common/discovery_record.h"
+
+#include <QUrl>
+
+#include <httplib.h>
+
+// Only the editor can get a new credential. It is asked to, and stores it in the account database.
+namespace zxaugury {
+namespace {
+
+using namespace zxaccount;
+using namespace std::chrono_literals;
+
+qint64 credentialRevision(const AuguryState &augury)
+{
+    return wholePart(augury.state["credentialRevision"]);
+}
+
+// Null unless the address is plainly one of this computer.
+std::unique_ptr<httplib::Client> connectToEditor(const QUrl &address)
+{
+    if (address.scheme() != "http" || address.host() != "127.0.0.1" || address.port() < 1 ||
+        !address.userInfo().isEmpty() || address.hasQuery() || address.hasFragment())
+        return nullptr;
+    return makeHttpClient("http://127.0.0.1:" + QByteArray::number(address.port()),
+                          {.connectTimeout = 2s, .readTimeout = 30s, .writeTimeout = 2s});
+}
+
+bool askEditor(const AuguryState &augury, bool force)
+{
+    const std::optional<EditorDiscoveryRecord> record = EditorDiscoveryRecord::load();
+    const auto editor = record ? connectToEditor(record->baseUrl) : nullptr;
+    if (!editor)
+        return false;
+    const QJsonObject expectations{
+        {"credentialRevision", QString::number(credentialRevision(augury))},
+        {"force",              force                                      },
+        {"generation",         QString::number(augury.generation)         },
+        {"installation",       augury.installation                        },
+    };
+    const httplib::Headers headers{
+        {"X-Zentrix-Auth", record->authToken.toStdString()}
+    };
+    const httplib::Result reply =
+        editor->Post("/api/v1/account/augury/renew", headers,
+                     compactJson(expectations).toStdString(), "application/json");
+    return reply && reply->status == 200;
+}
+
+} // namespace
+
+bool Client::renewCredential(AuguryState &augury, bool force) const
+{
+    if (m_renewal)
+        return m_renewal(augury, force);
+    const HeldLock turn = waitForLock(m_config, auguryRenewLock, auguryLockPatience);
+    const Account account(m_config, m_makeSecrets);
+    std::optional<AuguryState> stored = turn ? reload(account, augury) : std::nullopt;
+    if (!stored)
+        return false;
+
+    const qint64 secondsLeft = secondsUntilExpiry(*stored);
+    const bool isRenewed = credentialRevision(*stored) != credentialRevision(augury);
+    const bool willDo =
+        (isRenewed && secondsLeft > 0) || (!force && secondsLeft > renewalLeadSeconds);
+    if (!willDo)
+        stored = askEditor(augury, force) ? reload(account, augury) : std::nullopt;
+    if (stored)
+        augury = *stored;
+    return stored.has_value();
+}
+
+} // namespace zxaugury
