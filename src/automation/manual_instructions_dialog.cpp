@@ -65,18 +65,18 @@ void ManualInstructionsDialog::resizeEvent(QResizeEvent *event)
 
 QLayout *ManualInstructionsDialog::makeCommandRows(const ConfiguratorManualReply &manual)
 {
+    // clang-format off
     const struct {
         QString caption;
         QStringList words; // none: no row
         const char *edit, *button;
     } rows[] = {
-  // clang-format off
         {tr("Zentrix MCP Command:"),                {manual.mcpCommand},    "mcpValueEdit",    "copyMcpButton"},
         {tr("Zentrix MCP Extra Arguments:"),        manual.mcpArguments,    "mcpArgEdit",      "copyMcpArgButton"},
         {tr("Zentrix Augury MCP Command:"),         {manual.auguryCommand}, "auguryValueEdit", "copyAuguryButton"},
         {tr("Zentrix Augury MCP Extra Arguments:"), manual.auguryArguments, "auguryArgEdit",   "copyAuguryArgButton"},
-  // clang-format on
     };
+    // clang-format on
     auto *const grid = new QGridLayout;
     for (const auto &row : rows) {
         if (row.words.isEmpty())

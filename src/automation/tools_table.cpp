@@ -90,8 +90,10 @@ ToolsTable::ToolsTable(QWidget *parent) : QTableWidget(0, ColumnCount, parent)
     setHorizontalHeaderLabels({tr("Tool"), tr("Status"), tr("Action")});
     horizontalHeader()->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
     horizontalHeader()->setSectionResizeMode(QHeaderView::Stretch);
-    horizontalHeader()->setSectionResizeMode(ActionColumn, QHeaderView::ResizeToContents);
+    horizontalHeader()->setSectionResizeMode(ActionColumn, QHeaderView::Fixed);
     verticalHeader()->hide();
+    // Rows are of one height, with a button or without.
+    verticalHeader()->setMinimumSectionSize(2 * fontMetrics().height());
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     setEditTriggers(NoEditTriggers);
     setSelectionMode(NoSelection);
@@ -115,6 +117,7 @@ void ToolsTable::populate(const QVector<ConfiguratorToolEntry> &tools)
         setTabOrder(std::exchange(lastTabStop, button), button);
     }
     resizeRowsToContents();
+    resizeColumnToContents(ActionColumn);
 }
 
 void ToolsTable::setTexts(int row, const ConfiguratorToolEntry &tool)
