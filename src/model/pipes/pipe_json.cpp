@@ -57,22 +57,30 @@ bool readsAs(const pipe_t &pipe, const IParam &param, double number)
     return json && json->toDouble() == number;
 }
 
-// JSON rounds a number where an edit cuts it off. What was written must come back as it was.
+// JSON rounds a number where an edit cuts it off, so the edit may store a number that reads one
+// less. What was written must come back as it was.
 ParamUpdate updateForNumber(const pipe_t &pipe, const IParam &param, const QVariant &edited,
                             double number)
 {
+    // Several stored numbers can read alike, and the record's own is as good as another. Notes are
+    // exact: a table entry that only reads as "Off" would sound again with more degrees.
+    const bool mayBeRounded = editedAs<RealValue>(edited) || editedAs<IntegerValue>(edited);
+    if (!mayBeRounded)
+        return param.getParamUpdate(pipe, edited);
     if (readsAs(pipe, param, number))
         return {};
-    ParamUpdate update = param.getParamUpdate(pipe, edited);
-    if (update.changes.size() != 1)
+    const ParamUpdate update = param.getParamUpdate(pipe, edited);
+    if (update.changes.size() > 1)
         return update;
-    auto &[index, stored] = update.changes.front();
-    pipe_t below = pipe, above = pipe;
-    pipe_set_param(below, index, stored);
-    pipe_set_param(above, index, stored + 1);
-    if (!readsAs(below, param, number) && readsAs(above, param, number))
-        ++stored;
-    return update;
+    const ParamIndex index = param.getParamIndex();
+    const std::uint32_t stored =
+        update.isNoChange() ? pipe_get_param(pipe, index) : update.changes.front().second;
+    const auto fits = [&](std::uint32_t candidate) {
+        pipe_t changed = pipe;
+        pipe_set_param(changed, index, candidate);
+        return readsAs(changed, param, number);
+    };
+    return !fits(stored) && fits(stored + 1) ? ParamUpdate(index, stored + 1) : update;
 }
 
 // Reads what can be read before the list of parameters may change, and takes it out of `pending`.
@@ -160,12 +168,10 @@ Result<QJsonArray> exportPipeMappingsJson(const pipe_t &pipe,
 
 QHash<QString, ParamIndex> paramKeyIndex(const pipe_t &pipe, const IPipeContext &context)
 {
-    // These kinds keep mappings of parameters that do not apply at present.
-    const bool isAnyState = pipe.kind() >= kind::cc;
     QHash<QString, ParamIndex> index;
     const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
     for (const IParam &param : descriptor->getParams()) {
-        if (param.isMappable() && (isAnyState || param.isAvailable(pipe)))
+        if (param.isMappable())
             index[param.getKey(pipe)] = param.getParamIndex();
     }
     return index;

@@ -15,7 +15,8 @@ Result<QJsonObject> exportPipeParametersJson(const pipe_t &pipe, const IPipeCont
 Result<QJsonArray> exportPipeMappingsJson(const pipe_t &pipe,
                                           std::vector<MidiMappings::param_info_t> mappings,
                                           const IPipeContext &context);
-// The numbers of the parameters that mappings can drive, by their keys.
+// The numbers of the parameters that mappings can drive, by their keys: also of those that do not
+// apply at present, since their mappings stay.
 QHash<QString, ParamIndex> paramKeyIndex(const pipe_t &pipe, const IPipeContext &context);
 
 // The record with the parameters set. A pipe of two forms takes the form for its place: it starts a

@@ -1,5 +1,6 @@
 #include "engine/kinds/cc_bank_pipe.h"
 #include "engine/kinds/filter_pipes.h"
+#include "engine/kinds/scales.h"
 #include "engine/pipe_kind.h"
 #include "model/files/preset_schema.h"
 #include "model/pipes/kind_table.h"
@@ -42,6 +43,21 @@ QJsonObject exported(const pipe_t &pipe)
 QJsonArray describedParameters(const pipe_t &pipe)
 {
     return orFail(exportPipeParameterMetadata(pipe, detached));
+}
+
+// The numbers that the record holds for the parameters that JSON names. Times and rates are left
+// out: the record has finer steps for them than JSON has decimals.
+QString storedNumbers(const pipe_t &pipe)
+{
+    const QJsonObject json = exported(pipe);
+    QStringList numbers;
+    for (const QJsonValue param : describedParameters(pipe)) {
+        const QString key = param["key"].toString();
+        if (json.contains(key) && param["valueKind"] != "number")
+            numbers << key + '=' +
+                           QString::number(pipe_get_param(pipe, param["paramIndex"].toInt()));
+    }
+    return numbers.join(' ');
 }
 
 // What to try for a parameter: each option, or numbers from the lowest to the highest.
@@ -117,14 +133,61 @@ private slots:
                 if (!present.contains(key) || (isSameInAllStates && &state != &states[0]))
                     continue;
                 for (const QJsonValue value : candidates(param)) {
-                    const QJsonObject changed = exported(with(state, {
-                                                                         {key, value}
-                    }));
+                    QJsonObject change;
+                    change[key] = value;
+                    const pipe_t record = with(state, change);
+                    const QJsonObject changed = exported(record);
                     if (isSameInAllStates && value != present[key])
                         QVERIFY2(changed != present, qPrintable(key));
-                    QCOMPARE(toText(exported(with(defaultPipe, changed))), toText(changed));
+                    const pipe_t again = with(defaultPipe, changed);
+                    QCOMPARE(toText(exported(again)), toText(changed));
+                    // An entry beyond the degree count reads as "Off", and comes back as that.
+                    if (record.kind() != kind::noteTable)
+                        QCOMPARE(storedNumbers(again), storedNumbers(record));
                 }
             }
+        }
+    }
+
+    void keepsEveryScale()
+    {
+        constexpr ParamIndex scale = 20;
+        for (const char *const name : {"Scale Remap", "Note to Degree", "Degree to Note"}) {
+            for (std::uint32_t number = 0; number < builtin_scales.size(); ++number) {
+                pipe_t pipe = *pipeFromTypeName(name);
+                pipe_set_param(pipe, scale, number);
+                const auto again = importPipeParametersJson(*pipeFromTypeName(name), exported(pipe),
+                                                            false, detached);
+                QCOMPARE(storedNumbers(orFail(again)), storedNumbers(pipe));
+            }
+        }
+    }
+
+    void takesEveryPercentage()
+    {
+        for (int percent = 0; percent <= 200; ++percent) {
+            // Also from the neighbour, whose stored number an edit would arrive at.
+            pipe_t pipe = *pipeFromTypeName("Note Repeater");
+            for (const int accent : {std::max(percent - 1, 0), percent}) {
+                pipe = orFail(importPipeParametersJson(
+                    pipe, fromText(QString(R"({"accent": %1})").arg(accent)), false, detached));
+                QCOMPARE(exported(pipe)["accent"].toInt(), accent);
+            }
+        }
+    }
+
+    void findsEveryMappedParameter_data() { keepsEveryParameter_data(); }
+    void findsEveryMappedParameter()
+    {
+        QFETCH(QString, name);
+        QFETCH(bool, startsChain);
+        const pipe_t pipe =
+            orFail(importPipeParametersJson(*pipeFromTypeName(name), {}, startsChain, detached));
+        const QHash<QString, ParamIndex> index = paramKeyIndex(pipe, detached);
+        for (std::uint8_t param = 0; param <= ParamMapping::maxParameter; ++param) {
+            const MidiMappings::param_info_t mapping{{.parameter = param}, 1, 7};
+            if (const Result<QJsonArray> json = exportPipeMappingsJson(pipe, {mapping}, detached))
+                QCOMPARE(index.value(json->at(0)["parameter"].toString(), -1), param);
         }
     }
 
