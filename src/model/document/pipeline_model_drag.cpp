@@ -74,9 +74,10 @@ bool PipelineModel::canDropMimeData(const QMimeData *data, Qt::DropAction action
         return false;
     const bool isOwn = drag::isFrom(*data, ownerToken());
     if (const std::optional<CommentDrag> comment = drag::readComment(*data)) {
-        const bool staysHere = isOwn && !copies;
-        return isEditKindAllowed(CommentEdit) &&
-               (staysHere || comment->text.toUtf8().size() <= m_table.getCommentByteLimit(-1));
+        if (isOwn && !copies)
+            return isEditAllowed(CommentEdit, index(comment->sourceRow, 0));
+        return isEditAllowed(CommentEdit) &&
+               comment->text.toUtf8().size() <= m_table.getCommentByteLimit(-1);
     }
     const std::optional<PipeDrag> pipes = drag::readPipes(*data);
     if (!pipes)

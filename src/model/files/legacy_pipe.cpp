@@ -36,13 +36,14 @@ template <std::size_t size> std::uint32_t lookUp(const std::uint8_t (&table)[siz
 }
 
 // Channels were once bits of the message filter.
-std::vector<UpgradedPipe> upgradeFilter(const pipe_t &old, int format)
+std::vector<UpgradedPipe> upgradeFilter(pipe_t old, int format)
 {
     constexpr Field types{0, 0, 32};
     constexpr std::uint32_t channelBits = 0x7FFF8000;
     std::uint32_t mask = types.read(old);
     if (format <= 258)
         mask = (mask >> 1 & channelBits) | (mask & 0xFF);
+    types.write(old, mask);
     if (format > 259 || mask == 0)
         return {
             {old, {}}

@@ -11,7 +11,13 @@ namespace {
 
 bool isJsonName(const QString &path) { return path.endsWith(".json", Qt::CaseInsensitive); }
 
-bool looksLikeJson(const QByteArray &bytes) { return bytes.trimmed().startsWith('{'); }
+bool looksLikeJson(const QByteArray &bytes)
+{
+    const QByteArray byteOrderMark = "\xEF\xBB\xBF";
+    return bytes.mid(bytes.startsWith(byteOrderMark) ? byteOrderMark.size() : 0)
+        .trimmed()
+        .startsWith('{');
+}
 
 // A document can hold what JSON cannot express, so the text is read back before it is saved.
 Result<ExportedPreset> exportReadably(const PresetContent &preset, const IPipeContext &context)

@@ -38,10 +38,11 @@ DecodedAnnotations decodeAnnotations(const QByteArray &block)
             break;
         const int key =
             static_cast<uchar>(block[end + 1]) << 8 | static_cast<uchar>(block[end + 2]);
-        comments[static_cast<quint16>(key)] = QString::fromUtf8(block.mid(start, end - start));
+        // With its length given, a text goes on behind a NUL.
+        comments[static_cast<quint16>(key)] = QString::fromUtf8(block.data() + start, end - start);
         start = end + entryOverhead;
     }
-    return {comments, read == count};
+    return {comments, read == count && annotationsByteSize(comments) <= annotationBlockCapacity};
 }
 
 int annotationsByteSize(const Annotations &comments)

@@ -16,7 +16,7 @@ QByteArray encodeAnnotations(const Annotations &comments, int capacity = annotat
 
 struct DecodedAnnotations {
     Annotations comments; // of a damaged block, the complete entries before the damage
-    bool isWhole;
+    bool isWhole; // neither damaged, nor more than a block can hold when it is written again
 };
 DecodedAnnotations decodeAnnotations(const QByteArray &block);
 

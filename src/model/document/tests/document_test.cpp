@@ -64,13 +64,14 @@ QStringList seen(const PipelineModel &document)
 // In step, and keeps the comments that the document tells it.
 struct Device final : DummySync {
     bool isSynced() const override { return true; }
-    bool hasCapability(quint32) const override { return true; }
+    bool hasCapability(quint32) const override { return isRecent; }
     bool setAnnotations(const Annotations &newComments) override
     {
         comments = newComments;
         return true;
     }
 
+    bool isRecent = true; // old firmware has no comments
     Annotations comments;
 };
 
@@ -142,6 +143,7 @@ private slots:
     void refusesBrokenRouting();
     void insertsPresets();
     void dragsBetweenDocuments();
+    void takesNoCommentThatTheDeviceCannotHold();
     void survivesDamagedDrags();
     void undoesAnyEdits_data();
     void undoesAnyEdits();
@@ -497,6 +499,18 @@ void DocumentTest::dragsBetweenDocuments()
     const std::unique_ptr<QMimeData> clock(source.document.mimeData({source.at(1, 0)}));
     QVERIFY(target.document.dropMimeData(clock.get(), Qt::CopyAction, -1, -1, target.at(0, 1)));
     QCOMPARE(target.row(0), QString("Input, Clock, Delay, Transpose, Output"));
+}
+
+void DocumentTest::takesNoCommentThatTheDeviceCannotHold()
+{
+    OpenPreset source, target;
+    source.document.addComment({}, "note", false);
+    const std::unique_ptr<QMimeData> comment(source.document.mimeData({source.at(0, 0)}));
+    for (const bool isRecent : {true, false}) {
+        target.sync.isRecent = isRecent;
+        QCOMPARE(target.document.canDropMimeData(comment.get(), Qt::CopyAction, 0, 0, {}),
+                 isRecent);
+    }
 }
 
 void DocumentTest::survivesDamagedDrags()

@@ -45,6 +45,7 @@ void PresetFileTest::tellsFormsApartByTheirContent()
     QBuffer binary;
     QVERIFY(binary.open(QIODevice::WriteOnly) && writePreset(binary, PresetContent()));
     QVERIFY(m_file.parse(binary.data()));
+    QVERIFY(m_file.parse("\xEF\xBB\xBF{\"version\": 1, \"rows\": []}"));
     QVERIFY(failure(m_file.parse("\n {\"rows\": 1}")).contains("rows"));
 }
 

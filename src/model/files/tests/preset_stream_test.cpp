@@ -64,7 +64,8 @@ class PresetStreamTest : public QObject
 private slots:
     void keepsWholePreset()
     {
-        const PresetContent preset = fullPreset();
+        PresetContent preset = fullPreset();
+        preset.comments[2] = QString::fromUtf8("a\0b", 3);
         const QByteArray bytes = written(preset);
         const std::optional<PresetContent> again = read(bytes);
         QVERIFY(again);
@@ -85,6 +86,9 @@ private slots:
             << QStringList{"01 00 00 00 00 00 00 00 00 00 11", "80 0f 00 00 00 00 00 00 00 00 04"};
         QTest::newRow("filter that drops nothing")
             << 259 << QByteArray("0004 00000000 00000000")
+            << QStringList{"00 00 00 00 00 00 00 00 00 00 04"};
+        QTest::newRow("filter with only the bits that went")
+            << 258 << QByteArray("0004 0000ff00 00000000")
             << QStringList{"00 00 00 00 00 00 00 00 00 00 04"};
         QTest::newRow("bypassed scale") << 276 << QByteArray("8b 67452301 8200ab89 0000")
                                         << QStringList{"01 23 45 67 89 ab 00 00 82 0b 0b"};
@@ -143,6 +147,9 @@ private slots:
                        "00000001 00 00c9 0001 00000000 00000000 " +
                            QByteArray("0004 00008040 00000000 ").repeated(200),
                        "00000000");
+        QTest::newRow("more comments than can be saved again")
+            << oldFile(278, "", "").chopped(5) + QByteArray::fromHex("00000401 01") +
+                   QByteArray(1021, 'x') + QByteArray::fromHex("ff0000 00000000 00000000");
         QTest::newRow("minus one row") << oldFile(278, "ffffffff", "00000000");
         QTest::newRow("minus one mapping") << oldFile(278, "00000000", "ffffffff");
     }
