@@ -10,6 +10,7 @@ namespace {
 constexpr int paramCount = ParamMapping::maxParameter + 1;
 // One parameter can reset another that comes before it.
 constexpr int passes = 3;
+constexpr int parameterBytes = 10; // of a record; kind, flags and link follow
 
 } // namespace
 
@@ -50,4 +51,15 @@ void SetPipeParameterCommand::undo()
 {
     const pipe_t present = m_document.table().getPipeAt(m_cell);
     m_document.setParameters(m_cell, changesBack(m_before, m_after, present, m_changes));
+
+    // An edit can clear bits that no parameter shows at the moment, such as the upper bits of a
+    // controller number while it stands for a channel. They come back with their byte.
+    const pipe_t restored = m_document.table().getPipeAt(m_cell);
+    pipe_t whole = restored;
+    for (int byte = 0; byte < parameterBytes; ++byte) {
+        if (m_before[byte] != m_after[byte] && present[byte] == m_after[byte])
+            whole[byte] = m_before[byte];
+    }
+    if (whole != restored)
+        m_document.replaceRecord(m_cell, whole);
 }

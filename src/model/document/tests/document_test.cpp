@@ -93,6 +93,11 @@ struct OpenPreset {
         for (const char *const kind : kinds)
             QVERIFY(add(kind, row, column++).isValid());
     }
+    void set(Cell cell, ParamIndex param, std::uint32_t value)
+    {
+        QVERIFY(document.setPipeParameter(document.table().getPipeIdAt(cell),
+                                          document.table().getPipeAt(cell), param, value));
+    }
     // The kinds of a row, or a comment.
     QString row(int row) const
     {
@@ -134,6 +139,7 @@ private slots:
     void movesPipes();
     void undoRestoresDependentParameters_data();
     void undoRestoresDependentParameters();
+    void undoRestoresHiddenBits();
     void undoFindsItsMapping();
     void undoFindsItsPipe();
     void movesIntoAPipelineOfItsOwn();
@@ -296,6 +302,21 @@ void DocumentTest::undoRestoresDependentParameters()
     QCOMPARE(seen(preset.document), before);
     preset.undo.redo();
     QCOMPARE(seen(preset.document), after);
+}
+
+void DocumentTest::undoRestoresHiddenBits()
+{
+    constexpr ParamIndex source = 1, id = 4;
+    constexpr std::uint32_t controlChange = 1, channelPressure = 3;
+    OpenPreset preset;
+    preset.addRow({"Input", "Limiter"});
+    preset.set({0, 1}, source, controlChange);
+    preset.set({0, 1}, id, 74);
+    preset.set({0, 1}, source, channelPressure);
+    const pipe_t before = preset.document.table().getPipeAt({0, 1});
+    preset.set({0, 1}, id, 3);
+    preset.undo.undo();
+    QCOMPARE(preset.document.table().getPipeAt({0, 1}), before);
 }
 
 // A mapping that comes back has another number, and its pipe another slot.
