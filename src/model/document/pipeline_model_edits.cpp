@@ -31,6 +31,19 @@ private:
 constexpr char editsForbidden[] = "Changing parameters is not allowed by policy.",
                pipeIsGone[] = "The target pipe is no longer available.";
 
+// Gives a Clock, LFO or CC pipe the form for its place. Mappings stay exactly where the new form
+// has their parameter, whether that applies at the moment or not.
+void giveForm(StoredPipe &pipe, bool startsPipeline)
+{
+    if (pipe_is_generator(pipe.record) == startsPipeline)
+        return;
+    pipe_set_modifier_form(pipe.record, !startsPipeline);
+    const QSet<int> mappable = mappableParamIds(pipe.record);
+    std::erase_if(pipe.mappings, [&mappable](const MidiMappings::param_info_t &info) {
+        return !mappable.contains(info.mapping.parameter);
+    });
+}
+
 QString brokenStateText(const EditVerdict &verdict)
 {
     if (verdict.status == MidiPipeline::Ok)
@@ -173,7 +186,7 @@ QModelIndex PipelineModel::placePipe(StoredPipe pipe, const QModelIndex &target,
         cell.column = 0;
     else
         cell.column = std::min(cell.column, m_table.getColumnCount(cell.row));
-    pipe_set_modifier_form(pipe.record, !isFirst);
+    giveForm(pipe, isFirst);
     if (!isFirst && !canJoin(pipe.record, cell))
         return {};
 
@@ -243,16 +256,11 @@ void PipelineModel::movePipe(const QModelIndex &from, const QModelIndex &to)
     endUndoStep(index(target));
 }
 
-// The pipe changes its form, and takes along the mappings that the new one has parameters for.
 void PipelineModel::moveToNewPipeline(Cell from, int row)
 {
     const pipe_id_t id = m_table.getPipeIdAt(from);
     StoredPipe pipe{m_store.pipe(id), m_store.mappingsOfPipe(id), {}};
-    pipe_set_modifier_form(pipe.record, false);
-    const QSet<int> mappable = availableParamIds(pipe.record);
-    std::erase_if(pipe.mappings, [&mappable](const MidiMappings::param_info_t &mapping) {
-        return !mappable.contains(mapping.mapping.parameter);
-    });
+    giveForm(pipe, true);
     beginUndoStep(index(from));
     m_undoStack.push(new RemovePipeCommand(*this, from));
     m_undoStack.push(new AddNewPipeCommand(*this, {row, 0}, std::move(pipe)));

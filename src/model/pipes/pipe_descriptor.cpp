@@ -46,6 +46,19 @@ QString inactiveInNoteTable(const pipe_t &pipe, const IParam &param)
     return {};
 }
 
+QSet<int> mappableParamIdsWhere(const pipe_t &pipe, const auto &counts)
+{
+    const BasePipeNameProvider names;
+    const DetachedPipeContext context(names);
+    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+    QSet<int> ids;
+    for (const IParam &param : descriptor->getParams()) {
+        if (param.isMappable() && counts(param))
+            ids << param.getParamIndex();
+    }
+    return ids;
+}
+
 } // namespace
 
 QVariant IParamHandler::getHeaderValue(const pipe_t &pipe, const IParam &param) const
@@ -94,15 +107,14 @@ QString inactiveReason(const pipe_t &pipe, const IParam &param)
     }
 }
 
+QSet<int> mappableParamIds(const pipe_t &pipe)
+{
+    return mappableParamIdsWhere(pipe, [](const IParam &) { return true; });
+}
+
 QSet<int> availableParamIds(const pipe_t &pipe)
 {
-    const BasePipeNameProvider names;
-    const DetachedPipeContext context(names);
-    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
-    QSet<int> ids;
-    for (const IParam &param : descriptor->getParams()) {
-        if (param.isMappable() && param.isAvailable(pipe) && inactiveReason(pipe, param).isEmpty())
-            ids << param.getParamIndex();
-    }
-    return ids;
+    return mappableParamIdsWhere(pipe, [&pipe](const IParam &param) {
+        return param.isAvailable(pipe) && inactiveReason(pipe, param).isEmpty();
+    });
 }

@@ -144,5 +144,7 @@ std::unique_ptr<IModelPipe> createModelPipe(const pipe_t &pipe, const IPipeConte
 
 // Why a parameter of the list has no effect at present; empty for one that has.
 QString inactiveReason(const pipe_t &pipe, const IParam &param);
+// The parameters that can have mappings, also those that do not apply at present.
+QSet<int> mappableParamIds(const pipe_t &pipe);
 // The parameters that mappings can drive in the record's present state.
 QSet<int> availableParamIds(const pipe_t &pipe);

@@ -142,7 +142,8 @@ private slots:
     void undoRestoresHiddenBits();
     void undoFindsItsMapping();
     void undoFindsItsPipe();
-    void movesIntoAPipelineOfItsOwn();
+    void keepsTheMappingsOfItsNewForm_data();
+    void keepsTheMappingsOfItsNewForm();
     void commentsStayWhereTheyWerePut();
     void refusesCommentsThatDoNotFit();
     void insertsCommentsThatFit();
@@ -371,18 +372,40 @@ void DocumentTest::undoFindsItsPipe()
     QCOMPARE(seen(document), before);
 }
 
-void DocumentTest::movesIntoAPipelineOfItsOwn()
+void DocumentTest::keepsTheMappingsOfItsNewForm_data()
 {
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<bool>("copies");
+    QTest::addColumn<int>("ofBothForms");
+    QTest::addColumn<int>("ofTheModifier");
+    // The CC pipe's lower controller does not apply at its resolution.
+    for (const bool copies : {false, true}) {
+        QTest::addRow("LFO %s", copies ? "copied" : "moved") << "CC LFO" << copies << 5 << 10;
+        QTest::addRow("CC %s", copies ? "copied" : "moved") << "CC" << copies << 2 << 4;
+    }
+}
+
+void DocumentTest::keepsTheMappingsOfItsNewForm()
+{
+    QFETCH(QString, kind);
+    QFETCH(bool, copies);
+    QFETCH(int, ofBothForms);
+    QFETCH(int, ofTheModifier);
     OpenPreset preset;
-    preset.addRow({"Input", "CC LFO", "Output"});
+    preset.addRow({"Input", qPrintable(kind), "Output"});
     PipelineModel &document = preset.document;
-    const pipe_id_t lfo = document.getPipeIdAt(preset.at(0, 1));
-    document.mapParameter(lfo, 1, mappingOf(5));  // depth, in both forms
-    document.mapParameter(lfo, 2, mappingOf(10)); // mode, of the modifier alone
+    for (const int param : {ofBothForms, ofTheModifier})
+        document.mapParameter(document.getPipeIdAt(preset.at(0, 1)), param, mappingOf(param));
     const QStringList before = seen(document);
-    document.movePipe(preset.at(0, 1), preset.at(1, 0));
-    QCOMPARE(preset.rows(), (QStringList{"Input, Output", "CC LFO"}));
-    QCOMPARE(document.getMappings().countMappings(), 1);
+
+    const std::unique_ptr<QMimeData> pipe(document.mimeData({preset.at(0, 1)}));
+    QVERIFY(
+        document.drop(*pipe, copies ? Qt::CopyAction : Qt::MoveAction, {1, 0}, Qt::ShiftModifier));
+    QCOMPARE(preset.row(1), kind);
+    const auto mappings =
+        document.getMappings().mappingsOfPipe(document.getPipeIdAt(preset.at(1, 0)));
+    QCOMPARE(mappings.size(), 1u);
+    QCOMPARE(mappings[0].mapping.parameter, ofBothForms);
     preset.undo.undo();
     QCOMPARE(seen(document), before);
 }
