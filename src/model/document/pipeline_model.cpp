@@ -2,6 +2,7 @@
 
 #include "model/document/undo_commands.h"
 #include "model/pipes/kind_table.h"
+#include "model/preset/broken_pipes.h"
 
 PipelineModel::PipelineModel(QUndoStack &undoStack, ISync &sync, QObject *parent, int pipeSlots,
                              int mappingCapacity)
@@ -234,6 +235,27 @@ void PipelineModel::replaceRecord(Cell cell, const pipe_t &record)
 {
     if (const pipe_id_t id = m_table.getPipeIdAt(cell))
         m_table.storeRecord(id, record);
+}
+
+std::vector<Cell> PipelineModel::brokenCells() const
+{
+    std::vector<Cell> cells;
+    for (const pipe_id_t id : brokenPipes(m_store))
+        cells.push_back(m_table.findPipe(id));
+    return cells;
+}
+
+void PipelineModel::restoreBrokenCells(const std::vector<Cell> &cells)
+{
+    if (std::ranges::is_permutation(cells, brokenCells()))
+        return;
+    std::vector<pipe_id_t> broken;
+    for (const Cell cell : cells) {
+        if (const pipe_id_t id = m_table.getPipeIdAt(cell))
+            broken.push_back(id);
+    }
+    breakLoopsAt(m_store, broken);
+    emit dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1), {PipeStateRole});
 }
 
 void PipelineModel::putPipe(Cell cell, const StoredPipe &pipe)

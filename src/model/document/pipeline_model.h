@@ -206,7 +206,9 @@ public:
     void endUpdate(Cell changed);
     void setParameters(Cell cell, const std::vector<ParamUpdate::Change> &changes);
     void replaceRecord(Cell cell, const pipe_t &record);
-    void putPipe(Cell cell, const StoredPipe &pipe); // column 0: a pipeline of its own
+    std::vector<Cell> brokenCells() const;
+    void restoreBrokenCells(const std::vector<Cell> &cells); // see broken_pipes.h
+    void putPipe(Cell cell, const StoredPipe &pipe);         // column 0: a pipeline of its own
     StoredPipe takePipe(Cell cell);
     void movePipeCell(Cell from, Cell to);
     void moveRow(int from, int to);

@@ -7,12 +7,14 @@
 // The steps that edits are made of. They remember, and let the document do the work. Pipes are
 // named by their cells: one that comes back can have another slot in the store.
 
-// Opens an edit: one more version, one update of the pipe store.
+// Opens an edit: one more version, one update of the pipe store. Being undone last, it also puts
+// back which pipes were broken.
 class BeginStepCommand : public QUndoCommand
 {
 public:
     BeginStepCommand(PipelineModel &document, Cell cell, bool selects)
-        : m_document(document), m_version(document.getVersion()), m_cell(cell), m_selects(selects)
+        : m_document(document), m_version(document.getVersion()), m_cell(cell), m_selects(selects),
+          m_broken(document.brokenCells())
     {}
 
     void redo() override
@@ -22,6 +24,7 @@ public:
     }
     void undo() override
     {
+        m_document.restoreBrokenCells(m_broken);
         m_document.endUpdate(m_cell);
         m_document.setVersion(m_version);
         if (m_selects)
@@ -33,6 +36,7 @@ private:
     const std::size_t m_version;
     const Cell m_cell;
     const bool m_selects;
+    const std::vector<Cell> m_broken;
 };
 
 // Closes the edit.

@@ -4,6 +4,7 @@
 #include "engine/pipe_graph.h"
 #include "model/files/legacy_pipe.h"
 #include "model/files/record_stream.h"
+#include "model/preset/broken_pipes.h"
 
 #include <algorithm>
 
@@ -20,6 +21,7 @@ using Ordinals = std::array<std::uint8_t, MidiPipes::maxSlots>;
 struct ReadPipes {
     std::map<int, pipe_id_t> slotOf; // by ordinal
     std::map<std::pair<int, ParamIndex>, std::pair<pipe_id_t, ParamIndex>> movedParams;
+    std::vector<pipe_id_t> broken; // as the file has it
 };
 
 // The pipelines from top to bottom.
@@ -98,6 +100,8 @@ bool readRow(QDataStream &stream, int format, PipeGraph &graph, int &pipesLeft, 
             if (previous == 0)
                 return false;
             read.slotOf.try_emplace(ordinal, previous);
+            if (upgraded.pipe.isBroken())
+                read.broken.push_back(previous);
             for (const auto &[before, after] : upgraded.movedParams)
                 read.movedParams[{ordinal, before}] = {previous, after};
         }
@@ -117,6 +121,7 @@ bool readRows(QDataStream &stream, int format, MidiPipes &pipes, ReadPipes &read
         if (!readRow(stream, format, graph, pipesLeft, ordinal, read))
             return false;
     }
+    breakLoopsAt(pipes, read.broken);
     return MidiPipeline::check(pipes) == MidiPipeline::Ok;
 }
 

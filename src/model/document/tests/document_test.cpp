@@ -75,7 +75,19 @@ struct Device final : DummySync {
     Annotations comments;
 };
 
+PresetContent savedAndOpened(const PipelineModel &document)
+{
+    QBuffer file;
+    file.open(QIODevice::ReadWrite);
+    writePreset(file, document.content());
+    file.seek(0);
+    return readPreset(file).value();
+}
+
 struct OpenPreset {
+    OpenPreset() = default;
+    explicit OpenPreset(const PresetContent &preset) { document.load(preset); }
+
     Device sync;
     QUndoStack undo;
     PipelineModel document{undo, sync};
@@ -148,6 +160,8 @@ private slots:
     void refusesCommentsThatDoNotFit();
     void insertsCommentsThatFit();
     void refusesBrokenRouting();
+    void keepsTheSamePipeBroken_data();
+    void keepsTheSamePipeBroken();
     void insertsPresets();
     void dragsBetweenDocuments();
     void takesNoCommentThatTheDeviceCannotHold();
@@ -484,6 +498,49 @@ void DocumentTest::refusesBrokenRouting()
     QVERIFY(document.getPipeById(output).isBroken());
 }
 
+void DocumentTest::keepsTheSamePipeBroken_data()
+{
+    QTest::addColumn<Cell>("last"); // the pipe that closes the loop
+    QTest::newRow("upper input") << Cell{0, 0};
+    QTest::newRow("upper output") << Cell{0, 1};
+    QTest::newRow("lower input") << Cell{1, 0};
+}
+
+void DocumentTest::keepsTheSamePipeBroken()
+{
+    QFETCH(Cell, last);
+    constexpr ParamIndex port = 1;
+    OpenPreset preset;
+    PipelineModel &document = preset.document;
+    preset.addRow({"Input", "Output"});
+    preset.addRow({"Input", "Output"});
+    // Virtual A leads to B, and B to A.
+    const auto route = [&](Cell cell) {
+        preset.set(cell, port, firstVirtualPort + (cell.row != cell.column));
+    };
+    for (const Cell cell : {
+             Cell{0, 0},
+             Cell{0, 1},
+             Cell{1, 0},
+             Cell{1, 1}
+    }) {
+        if (cell != last)
+            route(cell);
+    }
+    route(last);
+    const std::vector<Cell> broken{last};
+    QCOMPARE(document.brokenCells(), broken);
+
+    for (const int row : {0, 1}) {
+        document.removePipe(preset.at(row, 0));
+        preset.undo.undo();
+        QCOMPARE(document.brokenCells(), broken);
+    }
+    QCOMPARE(OpenPreset(savedAndOpened(document)).document.brokenCells(), broken);
+    document.removePipe(preset.at(1 - last.row, 0));
+    QVERIFY(OpenPreset(savedAndOpened(document)).document.brokenCells().empty());
+}
+
 void DocumentTest::insertsPresets()
 {
     OpenPreset source, target;
@@ -618,15 +675,7 @@ void DocumentTest::undoesAnyEdits()
         QCOMPARE(seen(document), state);
     }
 
-    QBuffer file;
-    file.open(QIODevice::ReadWrite);
-    QVERIFY(writePreset(file, document.content()));
-    file.seek(0);
-    const std::optional<PresetContent> read = readPreset(file);
-    QVERIFY(read);
-    OpenPreset copy;
-    copy.document.load(*read);
-    QCOMPARE(seen(copy.document), seen(document));
+    QCOMPARE(seen(OpenPreset(savedAndOpened(document)).document), seen(document));
 }
 
 void DocumentTest::reportsOfTheDevice()
