@@ -1,10 +1,10 @@
 #include "app/file_names.h"
 
+#include "base/message_boxes.h"
 #include "base/settings.h"
 
 #include <QDir>
 #include <QFileDialog>
-#include <QMessageBox>
 #include <QStandardPaths>
 
 namespace {
@@ -50,9 +50,7 @@ bool mayReplace(QWidget *parent, const QString &file)
         return true;
     const QString question = QObject::tr("%1 already exists.\nDo you want to replace it?")
                                  .arg(QDir::toNativeSeparators(file));
-    return QMessageBox::question(parent, QObject::tr("Save As"), question,
-                                 QMessageBox::Yes | QMessageBox::No,
-                                 QMessageBox::No) == QMessageBox::Yes;
+    return askYesOrNo(parent, QObject::tr("Save As"), question, QMessageBox::No);
 }
 
 QString askToOpen(const FileKind &kind, QWidget *parent)

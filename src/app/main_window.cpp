@@ -40,6 +40,7 @@ MainWindow::MainWindow()
     setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
     m_deviceStatus->setObjectName("syncStatusText");
+    m_deviceStatus->setTextFormat(Qt::PlainText); // it shows the name of the device
     statusBar()->addPermanentWidget(m_deviceStatus);
     setAcceptDrops(true);
 

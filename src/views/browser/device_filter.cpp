@@ -1,5 +1,6 @@
 #include "views/browser/device_filter.h"
 
+#include "base/plain_tool_tip.h"
 #include "base/zoom.h"
 
 #include <QKeyEvent>
@@ -60,7 +61,7 @@ void DeviceFilter::setDevice(int id)
     const PickerDevice &device = found == m_devices.cend() ? m_devices.first() : *found;
     m_deviceId = device.productId;
     setText(QString(device.label).replace('&', "&&") + " v");
-    setToolTip(device.label);
+    setToolTip(plainToolTip(device.label));
 }
 
 void DeviceFilter::showPopup()
@@ -98,7 +99,7 @@ void DeviceFilter::search(const QString &text)
             continue;
         auto *const item = new QListWidgetItem(device.label, m_results);
         item->setData(Qt::UserRole, device.productId);
-        item->setToolTip(device.label);
+        item->setToolTip(plainToolTip(device.label));
         item->setSizeHint({1, fontMetrics().height() + 6}); // as wide as the list, not wider
     }
     // The first one found: "All devices" is always there.

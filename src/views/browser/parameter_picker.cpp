@@ -84,6 +84,7 @@ void ParameterPicker::nameControls()
     m_results->setObjectName("parameterResults");
     m_results->setAccessibleName(tr("Parameters; press Enter to choose a protocol"));
     m_status->setObjectName("parameterStatus");
+    m_status->setTextFormat(Qt::PlainText);
     m_status->setWordWrap(true);
 }
 

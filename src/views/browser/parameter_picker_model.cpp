@@ -1,5 +1,6 @@
 #include "views/browser/parameter_picker_model.h"
 
+#include "base/plain_tool_tip.h"
 #include "model/i_parameter_catalog.h"
 
 #include <QtConcurrent>
@@ -84,9 +85,9 @@ QVariant ParameterPickerModel::data(const QModelIndex &index, int role) const
     case Qt::DisplayRole:
         return row.parameterName;
     case Qt::ToolTipRole:
-        return QStringList{row.parameterName, row.manufacturerName, row.productName, row.section,
-                           row.protocolLabel}
-            .join('\n');
+        return plainToolTip(QStringList{row.parameterName, row.manufacturerName, row.productName,
+                                        row.section, row.protocolLabel}
+                                .join('\n'));
     case Qt::AccessibleTextRole:
         return QStringList{row.parameterName, row.manufacturerName, row.productName,
                            row.protocolLabel}

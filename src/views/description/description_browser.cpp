@@ -1,5 +1,6 @@
 #include "views/description/description_browser.h"
 
+#include <QDesktopServices>
 #include <QEvent>
 #include <QScrollBar>
 
@@ -43,12 +44,30 @@ QString paletteStyleSheet(const QPalette &palette)
         .arg(base.name(), text.name(), softened(text, base).name());
 }
 
+// A link to a file, or one that starts another program, is not followed.
+void openLink(const QUrl &url)
+{
+    if (QStringList{"http", "https", "mailto"}.contains(url.scheme()))
+        QDesktopServices::openUrl(url);
+}
+
+// Stands in for a resource that is not served. Given nothing, Qt would open the file by itself.
+QVariant blankResource(int type)
+{
+    if (type != QTextDocument::ImageResource)
+        return QStringLiteral(" ");
+    QImage dot(1, 1, QImage::Format_ARGB32);
+    dot.fill(Qt::transparent);
+    return dot;
+}
+
 } // namespace
 
 PGDescriptionBrowser::PGDescriptionBrowser(QWidget *parent) : QTextBrowser(parent)
 {
     document()->setDefaultStyleSheet(paletteStyleSheet(palette()));
-    setOpenExternalLinks(true);
+    setOpenLinks(false);
+    connect(this, &QTextBrowser::anchorClicked, this, openLink);
 }
 
 void PGDescriptionBrowser::setHtml(const QString &html)
@@ -66,7 +85,7 @@ QVariant PGDescriptionBrowser::loadResource(int type, const QUrl &url)
         return baseStyleSheet + paletteStyleSheet(palette());
     if (name == "zxi:///image")
         return m_image;
-    return QTextBrowser::loadResource(type, url);
+    return blankResource(type);
 }
 
 void PGDescriptionBrowser::changeEvent(QEvent *event)

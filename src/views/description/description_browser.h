@@ -5,7 +5,8 @@
 
 // Shows descriptions and notes in the colours of the widget's palette. Documents link the style
 // sheet "zxi:///style" (lists without bullets) or "zxi:///style_with_lists", with the type
-// "text/css", and may show the picture "zxi:///image". Links open outside the editor.
+// "text/css", and may show the picture "zxi:///image". Strangers write these documents, so nothing
+// else is loaded, and only web and mail links open, outside the editor.
 class PGDescriptionBrowser : public QTextBrowser
 {
     Q_OBJECT

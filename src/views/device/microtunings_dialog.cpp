@@ -1,5 +1,6 @@
 #include "views/device/microtunings_dialog.h"
 
+#include "base/message_boxes.h"
 #include "base/zoom.h"
 #include "device/zentrix_sync.h"
 #include "model/files/microtuning_text.h"
@@ -9,7 +10,6 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QLabel>
-#include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTextStream>
@@ -86,12 +86,12 @@ void MicrotuningsDialog::importScala()
     const QString name = QDir::toNativeSeparators(path);
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) {
-        showError(tr("File %1 couldn't be opened for reading!").arg(name));
+        showError(this, tr("File %1 couldn't be opened for reading!").arg(name));
         return;
     }
     const std::optional<Microtuning> tuning = readScala(file.readAll());
     if (!tuning) {
-        showError(tr("Failed parsing contents of %1!").arg(name));
+        showError(this, tr("Failed parsing contents of %1!").arg(name));
         return;
     }
     const int slot = m_slot->currentIndex();
@@ -99,7 +99,7 @@ void MicrotuningsDialog::importScala()
         m_slot->setItemText(slot, slotText(slot));
         showSlot();
     } else if (m_sync.isConnected()) { // A lost link has a message of its own.
-        showError(tr("Failed uploading to Zentrix!"));
+        showError(this, tr("Failed uploading to Zentrix!"));
     }
 }
 
@@ -111,9 +111,4 @@ void MicrotuningsDialog::exportScala()
         file.setCodec("UTF-8");
         file << text;
     });
-}
-
-void MicrotuningsDialog::showError(const QString &text)
-{
-    QMessageBox::critical(this, tr("Error"), text);
 }

@@ -20,7 +20,6 @@ private:
     void showSlot();
     void importScala();
     void exportScala();
-    void showError(const QString &text);
 
     ZentrixSync &m_sync;
     QComboBox *m_slot;

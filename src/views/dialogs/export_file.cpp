@@ -1,10 +1,10 @@
 #include "views/dialogs/export_file.h"
 
+#include "base/message_boxes.h"
 #include "core/replace_file.h"
 
 #include <QDir>
 #include <QFileDialog>
-#include <QMessageBox>
 #include <QTextStream>
 
 void exportFile(QWidget *parent, const QString &title, const QString &filter, const QString &ending,
@@ -27,5 +27,5 @@ void exportFile(QWidget *parent, const QString &title, const QString &filter, co
     const QString text = written.error().step == FileFailure::Opening
                              ? QObject::tr("File %1 couldn't be opened for writing!")
                              : QObject::tr("File %1 couldn't be written!");
-    QMessageBox::critical(parent, QObject::tr("Error"), text.arg(QDir::toNativeSeparators(path)));
+    showError(parent, text.arg(QDir::toNativeSeparators(path)));
 }

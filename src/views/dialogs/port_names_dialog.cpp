@@ -1,5 +1,6 @@
 #include "views/dialogs/port_names_dialog.h"
 
+#include "base/plain_tool_tip.h"
 #include "base/status_label.h"
 #include "views/dialogs/port_name_widgets.h"
 
@@ -196,7 +197,7 @@ void PortNamesDialog::refresh()
     const std::bitset<namedPortCount> conflicts = conflictingPorts(shownNames);
     for (int i = 0; i < namedPortCount; ++i) {
         const Box &box = m_boxes[i];
-        box.edit->setToolTip(toolTip(box));
+        box.edit->setToolTip(plainToolTip(toolTip(box)));
         box.edit->highlight(isOverridden(box) ? overrideColor
                             : conflicts[i]    ? conflictColor
                                               : QColor());

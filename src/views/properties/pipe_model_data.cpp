@@ -1,4 +1,5 @@
 #include "base/editor_window.h"
+#include "base/plain_tool_tip.h"
 #include "engine/kinds/cc_pipes.h"
 #include "model/pipes/controller_params.h"
 #include "views/properties/enum_spin_box.h"
@@ -138,6 +139,8 @@ QVariant PipeModel::displayValue(const QModelIndex &index, const QVariant &value
 
 QVariant PipeModel::toolTip(const QModelIndex &index, const QVariant &tip) const
 {
+    if (tip.userType() == QMetaType::QString)
+        return plainToolTip(tip.toString());
     if (tip.isValid() || !item(index).param()->isLiveOnly() || flags(index) & Qt::ItemIsEnabled)
         return tip;
     return QStringLiteral("This parameter can be set only when connected to Zentrix.");

@@ -1,6 +1,10 @@
 #include "views/description/description_browser.h"
 
+#include "testing/files.h"
+
+#include <QDesktopServices>
 #include <QScrollBar>
+#include <QTemporaryDir>
 #include <QTest>
 #include <QTextList>
 
@@ -12,6 +16,14 @@ private slots:
     void styleDecidesOnBullets_data();
     void styleDecidesOnBullets();
     void followsThePalette();
+    void opensNoFile();
+    void followsWebAndMailLinks();
+
+public slots:
+    void open(const QUrl &url) { m_opened << url.toString(); }
+
+private:
+    QStringList m_opened;
 };
 
 void DescriptionBrowserTest::styleDecidesOnBullets_data()
@@ -57,6 +69,36 @@ void DescriptionBrowserTest::followsThePalette()
     QCOMPARE(colorOf(browser.document()->firstBlock()), QColor(172, 172, 172));
     QCOMPARE(colorOf(browser.document()->lastBlock()), QColor(220, 220, 220));
     QCOMPARE(browser.verticalScrollBar()->value(), 70);
+}
+
+void DescriptionBrowserTest::opensNoFile()
+{
+    const QTemporaryDir folder;
+    const QString picture = folder.filePath("secret.png"), style = folder.filePath("secret.css");
+    QVERIFY(QImage(400, 400, QImage::Format_Mono).save(picture));
+    putFile(style, "p { margin-top: 400px; }");
+
+    PGDescriptionBrowser browser;
+    browser.show();
+    browser.setHtml(QString(R"(<link rel="stylesheet" type="text/css" href="%1"><p>a</p>)"
+                            R"(<p><img src="%2"><img src="file://%2"></p>)")
+                        .arg(style, picture));
+    QVERIFY(browser.document()->size().height() < 400);
+}
+
+void DescriptionBrowserTest::followsWebAndMailLinks()
+{
+    const QStringList followed{"https://vornik.example/", "mailto:ann@vornik.example"};
+    PGDescriptionBrowser browser;
+    for (const QString &link : followed + QStringList{"file:///etc/passwd", "ssh://host"}) {
+        QDesktopServices::setUrlHandler(QUrl(link).scheme(), this, "open");
+        browser.setHtml("<a href=\"" + link + "\">link</a>");
+        QTest::keyClick(&browser, Qt::Key_Tab);
+        QTest::keyClick(&browser, Qt::Key_Return);
+        QDesktopServices::unsetUrlHandler(QUrl(link).scheme());
+        QCOMPARE(browser.toPlainText(), QString("link"));
+    }
+    QCOMPARE(m_opened, followed);
 }
 
 QTEST_MAIN(DescriptionBrowserTest)
