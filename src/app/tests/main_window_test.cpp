@@ -273,6 +273,16 @@ void MainWindowTest::savesTheValueThatIsBeingTyped()
     QVERIFY(!window.isWindowModified());
     window.findChild<QAction *>("actionUndo")->trigger();
     QCOMPARE(semitones(), 0);
+
+    // A stepped value has reached the pipe, but is no undo step before its editor closes.
+    properties->setCurrentIndex(properties->model()->index(1, property::ValueColumn));
+    QTest::keyClick(properties, Qt::Key_Return);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Up);
+    for (const char *const name : {"actionRemove", "actionUndo"})
+        window.findChild<QAction *>(name)->trigger();
+    QCOMPARE(semitones(), 1);
+    window.findChild<QAction *>("actionUndo")->trigger();
+    QCOMPARE(semitones(), 0);
 }
 
 void MainWindowTest::keepsTheDescriptionThatIsBeingTyped()

@@ -31,7 +31,7 @@ constexpr Rule rules[] = {
     {rescale,                  6,        {{{1, controlChange}, {7, 0}}}                   },
     {transform,                {13, 14}, {{{2, controlChangeMessage}}}                    },
     {transform,                6,        {{{1, {0, 2}}, {3, controlChangeMessage}, {4, 0}}}},
-    {transform,                7,        {{{1, {0, 2}}, {3, controlChangeMessage}, {5, 1}}}},
+    {transform,                7,        {{{1, {0, 2}}, {3, controlChangeMessage}, {4, 1}}}},
     {randomizer,               4,        {{{1, 4}}}                                       },
     {equalizer,                6,        {{{4, 2}, {5, 0}}}                               },
     {ccBank,                   {1, 8},   {}                                               },

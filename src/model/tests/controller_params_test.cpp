@@ -32,6 +32,7 @@ void ControllerParamsTest::findsControllerNumbers_data()
     QTest::newRow("from controllers") << "Transform" << Settings{{2, 3}, {3, 0}} << Params{13, 14};
     QTest::newRow("into one") << "Transform" << Settings{{2, 0}, {3, 3}, {4, 0}, {5, 0}}
                               << Params{6};
+    QTest::newRow("into that of argument 2") << "Transform" << Settings{{2, 0}, {3, 3}, {4, 1}, {5, 0}} << Params{7};
     QTest::newRow("drops all") << "Transform" << Settings{{1, 3}, {2, 0}, {3, 3}, {4, 0}}
                                << Params{};
     QTest::newRow("RPN with values") << "CC RPN" << Settings{{8, 1}, {10, 0}} << Params{9};

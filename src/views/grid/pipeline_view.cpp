@@ -206,6 +206,19 @@ void PipelineView::setSelection(const QRect &rect, QItemSelectionModel::Selectio
     selectionModel()->select(selection, command);
 }
 
+// Ctrl and a press on a selected cell may begin a copying drag, which needs the cell selected. So
+// the cell leaves the selection only when the button is released.
+QItemSelectionModel::SelectionFlags PipelineView::selectionCommand(const QModelIndex &index,
+                                                                   const QEvent *event) const
+{
+    const auto *const mouse = dynamic_cast<const QMouseEvent *>(event);
+    if (!mouse || mouse->button() != Qt::LeftButton || mouse->modifiers() != Qt::ControlModifier ||
+        !selectionModel()->isSelected(index))
+        return QTableView::selectionCommand(index, event);
+    return event->type() == QEvent::MouseButtonRelease ? QItemSelectionModel::Deselect
+                                                       : QItemSelectionModel::NoUpdate;
+}
+
 QModelIndex PipelineView::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers)
 {
     const QModelIndex next = QTableView::moveCursor(action, modifiers);

@@ -41,6 +41,8 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
     QStyleOptionViewItem viewOptions() const override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
+    QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex &index,
+                                                         const QEvent *event) const override;
     void setSelection(const QRect &rect, QItemSelectionModel::SelectionFlags command) override;
 
     // Drag and drop: pipeline_view_drag.cpp

@@ -1,6 +1,7 @@
 #include "views/grid/pipeline_view.h"
 
 #include "base/editor_window.h"
+#include "base/finish_editing.h"
 #include "base/zoom.h"
 #include "model/document/pipe_drag.h"
 #include "views/grid/pipe_menu.h"
@@ -94,6 +95,7 @@ void PipelineView::dragLeaveEvent(QDragLeaveEvent *event)
 
 void PipelineView::dropEvent(QDropEvent *event)
 {
+    finishEditing();
     const QModelIndex target = nearestCell(event->pos());
     // The event's own modifiers are stale when the drag comes from another program.
     const std::optional<EditLosses> losses =

@@ -28,7 +28,7 @@ QString triggerText(const MidiMappings::param_info_t &info)
     const ParamMapping::Source source = info.mapping.source();
     const bool isNote = source == ParamMapping::NoteOn || source == ParamMapping::NoteOnAndOff;
     return QStringLiteral("%1 %2 [%3 ↔ %4]")
-        .arg(optionLabel(options::mappingSources, source),
+        .arg(source < options::mappingSources.size() ? options::mappingSources[source].token : "",
              isNote ? fullNoteText(shown(info.slot)) : QString::number(shown(info.slot)),
              QString::number(shown(info.mapping.low)), QString::number(shown(info.mapping.high)));
 }

@@ -9,6 +9,7 @@
 #include "views/grid/port_selection.h"
 
 #include <QComboBox>
+#include <QDrag>
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMenu>
@@ -80,6 +81,7 @@ private slots:
     void acceptsDrops();
     void leavesFilesToTheWindow();
     void keepsWhatNobodyTakes();
+    void dragsTheSelectedPipeWithCtrl();
     void editsComments();
     void runsTheMenuOfACell();
     void offersOnlyFreePorts();
@@ -250,6 +252,24 @@ void PipelineViewTest::keepsWhatNobodyTakes()
         QTest::mouseRelease(preset.view.viewport(), Qt::LeftButton, {}, cell);
     }
     QCOMPARE(preset.rows(), rows);
+}
+
+void PipelineViewTest::dragsTheSelectedPipeWithCtrl()
+{
+    ShownPreset preset({"Input > Transpose"});
+    for (const bool isSelected : {true, false, true}) {
+        preset.click(0, 1, Qt::ControlModifier);
+        QCOMPARE(preset.view.canRemoveSelection(), isSelected);
+    }
+    const QPoint cell = preset.place(0, 1);
+    QTest::mousePress(preset.view.viewport(), Qt::LeftButton, Qt::ControlModifier, cell);
+    for (const int distance : {2, 20, 30}) {
+        QMouseEvent move(QEvent::MouseMove, cell + QPoint(0, distance), Qt::NoButton,
+                         Qt::LeftButton, Qt::ControlModifier);
+        QApplication::sendEvent(preset.view.viewport(), &move);
+    }
+    QVERIFY(preset.view.findChild<QDrag *>());
+    QTest::mouseRelease(preset.view.viewport(), Qt::LeftButton, {}, cell);
 }
 
 void PipelineViewTest::editsComments()

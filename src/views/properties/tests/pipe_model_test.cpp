@@ -251,9 +251,10 @@ void PipeModelTest::mapsControls()
     };
     model.startMapping(rowOf(0), EditMapping);
     auto entered = rowOf(0).data(MappingInfoRole).value<MidiMappings::param_info_t>();
-    entered.slot = 74;
+    entered.slot = 62;
+    entered.mapping.flags = ParamMapping::NoteOnAndOff;
     model.applyLearnedMapping(entered);
-    QCOMPARE(pipe.mappings(1), (QStringList{note, "USB A Ch1 Scale: CC 74 [0 ↔ 127]"}));
+    QCOMPARE(pipe.mappings(1), (QStringList{note, "USB A Ch1 Scale: Note On & Off D4 [0 ↔ 127]"}));
     model.startMapping(rowOf(1), EditMapping);
     model.applyLearnedMapping(learned);
     QCOMPARE(pipe.mappings(1), QStringList{note});
