@@ -39,9 +39,10 @@ struct TestAccount {
     // Overwrites members of the stored state, which is how a test lets time pass.
     void store(const QJsonObject &members) const;
 
-    AccountService service;
-    MemorySecrets secrets;
-    const QTemporaryDir folder;
+    zxaccount::SecretStore *const realKeyring = nullptr; // in place of `secrets`
+    AccountService service{};
+    MemorySecrets secrets{};
+    const QTemporaryDir folder{};
     const zxaccount::Config config = configFor(service.origin(), folder.filePath("account"));
-    const zxaccount::Client client{config, secrets};
+    const zxaccount::Client client{config, realKeyring ? *realKeyring : secrets};
 };
