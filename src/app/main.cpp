@@ -1,4 +1,5 @@
 #include "account-ui/browser_launcher.h"
+#include "account/account_log.h"
 #include "app/look.h"
 #include "app/main_window.h"
 #include "app/ui_scenes.h"
@@ -105,6 +106,7 @@ int main(int argc, char *argv[])
     QApplication application(argc, argv);
     nameApplication();
     registerEditorValueTypes();
+    zxaccount::startAccountLog(zxaccount::defaultConfig());
     if (!options.database.isEmpty()) {
         if (const Result<> loaded = ParameterCatalog::loadFromPath(options.database); !loaded)
             return refuse(loaded.error());
