@@ -64,17 +64,18 @@ QJsonObject textResult(const QString &text)
     };
 }
 
-const QMap<QString, QByteArray> openAnswers = {
-    {"initialize",                 R"({"protocolVersion":"2025-11-25","serverInfo":{"name":"augury","version":"1"},
-                       "capabilities":{"tools":{},"resources":{},"prompts":{}}})"},
-    {"notifications/initialized",  "{}"                                                                            },
-    {"ping",                       "{}"                                                                            },
-    {"prompts/list",               R"({"prompts":[]})"                                                             },
-    {"resources/list",             R"({"resources":[]})"                                                           },
-    {"resources/templates/list",   R"({"resourceTemplates":[]})"                                                   },
-    {"tools/list",                 R"({"tools":[{"name":"zentrix_get_pipe","inputSchema":{"type":"object"}}]})"    },
-    {"zentrix_augury_access_help", R"({"content":[{"type":"text","text":"Sign in."}]})"                            },
-};
+// The results that need no credential, by method or tool.
+const QJsonObject openAnswers = parse(R"({
+    "initialize": {"protocolVersion": "2025-11-25", "serverInfo": {"name": "augury", "version": "1"},
+                   "capabilities": {"tools": {}, "resources": {}, "prompts": {}}},
+    "notifications/initialized": {},
+    "ping": {},
+    "prompts/list": {"prompts": []},
+    "resources/list": {"resources": []},
+    "resources/templates/list": {"resourceTemplates": []},
+    "tools/list": {"tools": [{"name": "zentrix_get_pipe", "inputSchema": {"type": "object"}}]},
+    "zentrix_augury_access_help": {"content": [{"type": "text", "text": "Sign in."}]}
+})");
 
 const QJsonObject unknownOutcome = parse(R"({"code":-32002,"message":"Outcome unknown",
     "data":{"category":"execution_status","replacementAllowed":true}})");
@@ -223,7 +224,7 @@ void FakeAugury::answerUnsigned(const httplib::Request &request, httplib::Respon
     m_log << "unsigned";
     response.status = call.contains("id") ? 200 : 202;
     if (call.contains("id"))
-        response.set_content(reply(call, "result", parse(openAnswers[name.toString()])),
+        response.set_content(reply(call, "result", openAnswers[name.toString()].toObject()),
                              "application/json");
 }
 

@@ -75,7 +75,8 @@ class DesktopLaunchTest : public QObject
         opener.setEnvironment(variables + QStringList{"PATH=" + m_folder->path(), "LANG=C.UTF-8",
                                                       "DBUS_SESSION_BUS_ADDRESS=" + m_busAddress,
                                                       "XDG_RUNTIME_DIR=" + m_runtime.path()});
-        opener.start(qApp->applicationDirPath() + "/page_opener", QStringList{page} + arguments);
+        opener.start(QCoreApplication::applicationDirPath() + "/page_opener",
+                     QStringList{page} + arguments);
     }
 
     void startOnX11(Child &opener, const QStringList &arguments = {}) const

@@ -1,5 +1,6 @@
 #include "augury-proxy/tests/user.h"
 #include "testing/services/gate.h"
+#include "testing/services/private_keyring.h"
 
 #include <QProcess>
 #include <QTest>
@@ -18,7 +19,7 @@ public:
     Program(const QString &path, const QStringList &arguments) { start(path, arguments); }
 
     explicit Program(const User &user, bool withKeyring = false)
-        : Program(qApp->applicationDirPath() + "/augury_on_loopback",
+        : Program(QCoreApplication::applicationDirPath() + "/augury_on_loopback",
                   QStringList{user.config.auguryMcpUrl, user.config.stateDir} +
                       (withKeyring ? QStringList() : QStringList{user.keyFolder}))
     {}
@@ -224,17 +225,8 @@ private slots:
 
     void readsDesktopKeyring()
     {
+        const PrivateKeyring keyring;
         User user;
-        Program desktop("dbus-run-session",
-                        {"--", "env", "XDG_DATA_HOME=" + user.home.path(), "sh", "-c",
-                         "printf test | gnome-keyring-daemon --unlock --components=secrets "
-                         "--foreground >&2 & trap \"kill $!\" EXIT;"
-                         "until dbus-send --session --print-reply --dest=org.freedesktop.DBus / "
-                         "org.freedesktop.DBus.GetNameOwner string:org.freedesktop.secrets "
-                         ">&2; do sleep 0.1; done;"
-                         "echo $DBUS_SESSION_BUS_ADDRESS; read end"});
-        const QScopeGuard logOut([&] { desktop.end(); });
-        qputenv("DBUS_SESSION_BUS_ADDRESS", desktop.nextLine().c_str());
         user.secrets = zxaccount::createPlatformSecrets();
         user.signIn();
         QCOMPARE(Program(user, true).call("a"), "a");
