@@ -93,7 +93,7 @@ public:
 
     // Whole presets: zentrix_sync_presets.cpp
     bool upload(const MidiPipes &pipes, const MidiMappings &mappings, int &error);
-    std::shared_ptr<HeapPipes> download(int &error, int preset) override;
+    Download download(int preset) override;
 
     // Edits of the open preset, for its stores to report: zentrix_synchronizer.cpp
     MidiPipes::IListener &pipesListener() { return m_synchronizer.pipesListener(); }

@@ -75,8 +75,7 @@ ZentrixDump ZentrixSync::exportDump()
     m_isCancelled = false;
     for (int slot = 0; slot < m_device.presetCount && !m_isCancelled; ++slot) {
         ZentrixDump::Preset &preset = dump.presets.emplace_back();
-        int error = 0;
-        preset.pipes = download(error, slot);
+        preset.pipes = download(slot).value_or(nullptr);
         preset.name = presetName(slot);
         downloadPresetPortNames(preset.portNames, slot);
         preset.annotations = downloadAnnotations(slot);

@@ -237,27 +237,24 @@ bool ZentrixSync::upload(const MidiPipes &pipes, const MidiMappings &mappings, i
     return isAccepted;
 }
 
-std::shared_ptr<HeapPipes> ZentrixSync::download(int &error, int preset)
+ISync::Download ZentrixSync::download(int preset)
 {
-    error = notConnected;
     if (!isConnected())
-        return {};
+        return failed<int>(notConnected);
     const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
     m_isCancelled = false;
     const bool isActive = preset == activePreset;
-    if (isActive) {
+    if (isActive)
         setStatus(Status::Syncing);
-    } else if (!holdsPreset(preset)) {
-        error = EmptySlot;
-        return {};
-    }
+    else if (!holdsPreset(preset))
+        return failed<int>(EmptySlot);
 
     const auto pipes = std::make_shared<HeapPipes>(m_device.pipeCapacity, m_device.mappingCapacity);
-    error = readPreset(*pipes, preset);
+    const int error = readPreset(*pipes, preset);
     const bool isWhole = error == 0 && !m_isCancelled && isLinkOpen();
     if (isActive && isLinkOpen())
         setStatus(isWhole ? Status::InStep : Status::OutOfStep);
-    return isWhole ? pipes : nullptr;
+    return isWhole ? Download(pipes) : failed(error);
 }
 
 int ZentrixSync::readPreset(HeapPipes &pipes, int preset)

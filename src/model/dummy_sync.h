@@ -15,11 +15,7 @@ public:
     int currentPreset() const override { return 0; }
     quint32 storedPresetMask() const override { return 0; }
     quint32 fetchPipeParam(pipe_id_t, ParamIndex) override { return 0; }
-    std::shared_ptr<HeapPipes> download(int &error, int) override
-    {
-        error = 0;
-        return {};
-    }
+    Download download(int) override { return failed(0); }
     QString presetName(int) override { return {}; }
     bool downloadPresetPortNames(PortNames &, int) override { return false; }
     Annotations downloadAnnotations(int) override { return {}; }

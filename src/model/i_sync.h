@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/result.h"
 #include "engine/heap_pipes.h"
 #include "model/i_pipe_name_provider.h"
 #include "model/preset/annotations.h"
@@ -29,8 +30,10 @@ public:
     virtual int currentPreset() const = 0;
     virtual quint32 storedPresetMask() const = 0; // bit n: slot n holds a preset
     virtual quint32 fetchPipeParam(pipe_id_t pipe, ParamIndex param) = 0;
-    // Null on failure; `error` may be 0 even then.
-    virtual std::shared_ptr<HeapPipes> download(int &error, int preset) = 0;
+    // The pipes and mappings of a slot, never null; or the error code, which is 0 when the download
+    // was cancelled or the link ended.
+    using Download = Result<std::shared_ptr<HeapPipes>, int>;
+    virtual Download download(int preset) = 0;
     virtual QString presetName(int preset) = 0;
     virtual bool downloadPresetPortNames(PortNames &names, int preset) = 0;
     virtual Annotations downloadAnnotations(int preset) = 0;

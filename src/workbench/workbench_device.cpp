@@ -86,16 +86,14 @@ Result<PresetContent> Workbench::downloadDevicePreset()
     if (!m_sync.downloadPresetPortNames(names, activePreset))
         return failed(tr("Couldn't download preset port names!"));
     m_sync.requestValue(BoxComValue::Modified);
-    int error = 0;
     const QString description = m_sync.presetName(activePreset);
-    const std::shared_ptr<HeapPipes> pipes =
-        description.isNull() ? nullptr : m_sync.download(error, activePreset);
-    if (error != 0)
-        return failed(tr("Downloaded pipeline verification failed! Error %1.").arg(error));
+    const ISync::Download pipes = description.isNull() ? failed(0) : m_sync.download(activePreset);
+    if (!pipes && pipes.error() != 0)
+        return failed(tr("Downloaded pipeline verification failed! Error %1.").arg(pipes.error()));
     if (!pipes)
         return failed(tr("Connected Zentrix did not return a current preset."));
 
-    PresetContent preset(*pipes);
+    PresetContent preset(**pipes);
     preset.description = description;
     preset.portNames = {names, m_sync.getDevicePortNames()};
     preset.comments = m_sync.annotations();

@@ -36,7 +36,7 @@ BENCHMARK_CAPTURE(onDevice, upload, [](OpenPreset &preset) {
     return preset.upload();
 })->Apply(timed);
 BENCHMARK_CAPTURE(onDevice, download, [](OpenPreset &preset) {
-    return preset.zentrix.sync.download(preset.error, activePreset) != nullptr;
+    return preset.zentrix.sync.download(activePreset).has_value();
 })->Apply(timed);
 BENCHMARK_CAPTURE(onDevice, edit, [](OpenPreset &preset) {
     preset.document.toggleBypass(preset.document.index(0, 1));

@@ -87,9 +87,10 @@ int upload(OpenPreset &preset)
 
 int downloadFrom(OpenPreset &preset, int slot)
 {
-    int error = 0;
-    const auto pipes = preset.zentrix.sync.download(error, slot);
-    return pipes || error != 0 ? error : 1;
+    const ISync::Download pipes = preset.zentrix.sync.download(slot);
+    if (pipes)
+        return 0;
+    return pipes.error() != 0 ? pipes.error() : 1;
 }
 int download(OpenPreset &preset) { return downloadFrom(preset, activePreset); }
 int downloadStored(OpenPreset &preset) { return downloadFrom(preset, storedSlot); }

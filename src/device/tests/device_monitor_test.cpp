@@ -28,11 +28,7 @@ struct SyncedDevice : LinkedDevice {
             statusAtChange = sync.status();
         });
     }
-    bool synchronize()
-    {
-        int error = 0;
-        return connect() && sync.download(error, activePreset);
-    }
+    bool synchronize() { return connect() && sync.download(activePreset); }
 
     QMap<pipe_id_t, pipe_t> changedPipes;
     QList<int> presets;

@@ -177,8 +177,7 @@ void DeviceNamesTest::readsStoredSlotBesideActivePreset()
         memory.stored(6).comments += "more than there can be";
     });
     QVERIFY(zentrix.connect());
-    int error = 0;
-    QVERIFY(zentrix.sync.download(error, activePreset));
+    QVERIFY(zentrix.sync.download(activePreset));
 
     PortNames names;
     QVERIFY(zentrix.sync.downloadPresetPortNames(names, 6));

@@ -103,10 +103,9 @@ void DeviceSessionTest::storesAndLoadsSlots()
     QVERIFY(m_sync.loadDevice(5));
     QTRY_COMPARE(m_sync.currentPreset(), 5);
     QCOMPARE(m_sync.status(), Status::OutOfStep);
-    int error = 0;
-    const auto pipes = m_sync.download(error, activePreset);
+    const auto pipes = m_sync.download(activePreset);
     QVERIFY(pipes);
-    QCOMPARE(difference(*pipes, m_document.content().store), "");
+    QCOMPARE(difference(**pipes, m_document.content().store), "");
     QVERIFY(isInStep());
 }
 

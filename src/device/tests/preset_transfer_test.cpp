@@ -188,15 +188,12 @@ void PresetTransferTest::movesWholePresets()
     QCOMPARE(preset.difference(), "");
 
     QVERIFY(preset.zentrix.sync.saveDevice(2, false));
-    int error = 1;
     for (const int slot : {activePreset, 2}) {
-        const auto downloaded = preset.zentrix.sync.download(error, slot);
+        const auto downloaded = preset.zentrix.sync.download(slot);
         QVERIFY(downloaded);
-        QCOMPARE(error, 0);
-        QCOMPARE(difference(*downloaded, preset.document.content().store), "");
+        QCOMPARE(difference(**downloaded, preset.document.content().store), "");
     }
-    QVERIFY(!preset.zentrix.sync.download(error, 3));
-    QCOMPARE(error, -7);
+    QVERIFY(preset.zentrix.sync.download(3) == failed(-7));
     QCOMPARE(preset.zentrix.sync.status(), Status::InStep);
 }
 
@@ -206,7 +203,7 @@ void PresetTransferTest::keepsOutputNames()
     QVERIFY(preset.connect());
     ZentrixSync &sync = preset.zentrix.sync;
     QVERIFY(sync.setPortName(PortDir::Output, 3, "SYNTH"));
-    QVERIFY(sync.download(preset.error, activePreset));
+    QVERIFY(sync.download(activePreset));
     QCOMPARE(sync.portName(PortDir::Output, 3), "SYNTH");
 }
 
@@ -221,7 +218,7 @@ void PresetTransferTest::endsAtRingInPortList()
         memory.live().store.setPipe(1, input);
     });
     preset.zentrix.device.takeRequests();
-    QVERIFY(!preset.zentrix.sync.download(preset.error, activePreset));
+    QVERIFY(!preset.zentrix.sync.download(activePreset));
     QCOMPARE(std::ranges::count(preset.zentrix.device.takeRequests(), request::readPipe(1)), 1);
 }
 
@@ -245,9 +242,7 @@ void PresetTransferTest::canBeCancelled()
     QVERIFY(preset.connect());
     ZentrixSync &sync = preset.zentrix.sync;
     connect(&sync, &ZentrixSync::progressChanged, &sync, &ZentrixSync::cancel);
-    int error = 1;
-    QVERIFY(!sync.download(error, activePreset));
-    QCOMPARE(error, 0);
+    QVERIFY(sync.download(activePreset) == failed(0));
     QCOMPARE(sync.status(), Status::OutOfStep);
     QCOMPARE(preset.difference(), "");
 

@@ -29,11 +29,10 @@ bool PresetInserter::insertStoredPreset(int row, int slot) const
     ISync &device = m_document.getSync();
     if (!(device.storedPresetMask() >> slot & 1))
         return false;
-    int error = 0;
-    const std::shared_ptr<HeapPipes> pipes = device.download(error, slot);
-    if (error != 0 || !pipes)
+    const ISync::Download pipes = device.download(slot);
+    if (!pipes)
         return false;
-    PresetContent preset(*pipes);
+    PresetContent preset(**pipes);
     preset.description = device.presetName(slot);
     device.downloadPresetPortNames(preset.portNames[PresetNames], slot);
     preset.portNames[DeviceNames] = m_document.getPortNames(DeviceNames);

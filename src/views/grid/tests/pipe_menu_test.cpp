@@ -18,11 +18,7 @@ struct Device final : DummySync {
     bool hasCapability(quint32) const override { return true; }
     int currentPreset() const override { return 2; }
     quint32 storedPresetMask() const override { return 1u << 2; }
-    std::shared_ptr<HeapPipes> download(int &error, int) override
-    {
-        error = downloadError;
-        return stored;
-    }
+    Download download(int) override { return stored; }
     QString presetName(int) override
     {
         ++textRequests;
@@ -36,8 +32,7 @@ struct Device final : DummySync {
         };
     }
 
-    std::shared_ptr<HeapPipes> stored;
-    int downloadError = 0;
+    Download stored = failed(0);
     int textRequests = 0;
 };
 
@@ -128,7 +123,7 @@ void PipeMenuTest::insertsStoredPreset_data()
     QTest::addColumn<bool>("arrives");
     QTest::addColumn<int>("rows");
     QTest::newRow("whole") << 0 << true << 2;
-    QTest::newRow("broken") << 7 << true << 0;
+    QTest::newRow("broken") << 7 << false << 0;
     QTest::newRow("lost on the way") << 0 << false << 0;
 }
 
@@ -138,10 +133,10 @@ void PipeMenuTest::insertsStoredPreset()
     QFETCH(const bool, arrives);
     QFETCH(const int, rows);
     Device device;
-    device.downloadError = error;
+    device.stored = failed(error);
     if (arrives) {
         device.stored = std::make_shared<HeapPipes>(256, 512);
-        PipeGraph(*device.stored).insertPipe(0, *pipeFromTypeName("Input"));
+        PipeGraph(**device.stored).insertPipe(0, *pipeFromTypeName("Input"));
     }
     QUndoStack undo;
     PipelineModel document(undo, device);
