@@ -5,6 +5,22 @@
 
 using namespace property;
 
+namespace {
+
+// A cancelled edit only sets its parameter to the old number. That does not bring back what else a
+// preview cleared, such as the upper bits of a controller number while it stands for a channel.
+bool canBeTakenBack(const ParamUpdate &preview, const pipe_t &record)
+{
+    pipe_t pipe = record;
+    for (const auto &[param, value] : preview.changes) {
+        pipe_set_param(pipe, param, value);
+        pipe_set_param(pipe, param, pipe_get_param(record, param));
+    }
+    return pipe == record;
+}
+
+} // namespace
+
 PipeModel::PipeModel(const IPipeNameProvider &names, QObject *parent)
     : QAbstractItemModel(parent), m_names(names), m_root(std::make_unique<HeaderItem>())
 {
@@ -97,7 +113,7 @@ bool PipeModel::setData(const QModelIndex &index, const QVariant &value, int rol
     case PreviewEditRole: {
         ParamUpdate update = param.getParamUpdate(m_record, value);
         update.live = true;
-        return applyParamUpdate(update, index);
+        return canBeTakenBack(update, m_record) && applyParamUpdate(update, index);
     }
     case RevertEditRole:
     case Qt::EditRole: {

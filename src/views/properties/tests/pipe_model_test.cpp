@@ -113,6 +113,7 @@ private slots:
     void previewsEndInOneUndoStep();
     void noEditLeavesNoTrace_data();
     void noEditLeavesNoTrace();
+    void cancelledEditKeepsHiddenBits();
     void refusedEditTakesItsPreviewsBack();
     void rowsWaitForTheOpenEditor();
     void followsUndoAndDevice();
@@ -140,6 +141,23 @@ void PipeModelTest::previewsEndInOneUndoStep()
     pipe.undo.undo();
     QCOMPARE(pipe.stored(), before);
     QCOMPARE(pipe.cell(1).data().toString(), QString("+0"));
+}
+
+void PipeModelTest::cancelledEditKeepsHiddenBits()
+{
+    constexpr ParamIndex source = 1, id = 4, anyId = 5;
+    constexpr std::uint32_t controlChange = 1, channelPressure = 3;
+    pipe_t limiter = *pipeFromTypeName("Limiter");
+    pipe_set_param(limiter, anyId, false);
+    pipe_set_param(limiter, source, controlChange);
+    pipe_set_param(limiter, id, 74);
+    pipe_set_param(limiter, source, channelPressure);
+    ShownPipe pipe(limiter);
+    const pipe_t before = pipe.stored();
+    const QVariant shown = pipe.cell(id).data(Qt::EditRole);
+    pipe.preview(id, QVariant::fromValue(IntegerValue(3, 1, 16)));
+    pipe.finish(id, before, shown, RevertEditRole);
+    QCOMPARE(pipe.stored(), before);
 }
 
 void PipeModelTest::noEditLeavesNoTrace_data()
