@@ -13,7 +13,7 @@ public:
     explicit AsyncTaskManager(QObject *parent = nullptr);
     ~AsyncTaskManager() override;
 
-    // Whoever connects to the task's signal before this hears it before the task is deleted.
+    // Connect to the task's `finished` first: such receivers are called before the task is deleted.
     void enqueue(IAsyncTask *task);
     // Handles events until every task is done.
     void waitForIdle();

@@ -1,7 +1,6 @@
 #pragma once
 
-// What the layers below the main window may know of it. The window and its views set these, on the
-// GUI thread.
+// Two states that all views of the editor share. GUI thread only.
 
 bool isPipeDragActive(); // a pipe is being dragged from the grid, or over it
 void setPipeDragActive(bool active);

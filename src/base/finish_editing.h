@@ -1,5 +1,5 @@
 #pragma once
 
-// What is typed into a cell of a list or table is not in the document yet. This makes it the final
-// edit, as leaving the cell does.
+// Closes the open editor of a list or table cell, as leaving the cell does. Until then its value is
+// no undo step: a typed value is not in the document yet, and a stepped one is only a preview.
 void finishEditing();

@@ -6,12 +6,14 @@
 
 namespace {
 
+// An sRGB channel (0-255) as a share of full light.
 double linear(int channel)
 {
     const double c = channel / 255.0;
     return c <= 0.04045 ? c / 12.92 : std::pow((c + 0.055) / 1.055, 2.4);
 }
 
+// By relative luminance: above the threshold, black text has more contrast than white.
 bool isLight(int red, int green, int blue)
 {
     constexpr double threshold = 0.179;

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The row is the topic.
+// In the order of HelpTopic.
 constexpr const char *helpPages[] = {
     "index", "port-naming", "mapping", "midi-monitor", "shared-presets", "ai-tools", "account",
 };

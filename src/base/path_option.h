@@ -8,7 +8,7 @@ struct PathOption {
     const char *path; // what messages call the path: "database path"
 };
 
-// The first argument is the program. The path stays empty without the option. False, with an
-// error, when it is not used as it should.
+// The first argument is the program. `path` stays empty without the option. False, with an error,
+// when the option lacks its path or is given twice.
 bool parsePathOption(const QStringList &arguments, const PathOption &option, QString &path,
                      QString &error);

@@ -8,13 +8,14 @@ class QWidget;
 
 inline constexpr int zoomLevels[] = {50, 75, 100, 125, 150, 175, 200}; // percent
 
-// Any other than a zoom level counts as 100. Returns the level that holds now.
+// A percentage that is no zoom level counts as 100. Returns the level that holds now.
 int setEditorZoom(int percent);
-// Without a widget: what the callback says, or the primary screen when there is none.
+// The dots per inch of the widget's screen. Without a widget: the answer of the callback below, or
+// without a callback those of the primary screen.
 double logicalDpi(const QWidget *widget = nullptr);
 // The factor for the sizes of dialogs, whose texts grow with the desktop's and not with the zoom.
 // In quarters, because many a screen reports a few dots more than 96.
 double dialogScale(const QWidget *widget);
-void setDpiCallback(std::function<double()> callback);
+void setDpiCallback(std::function<double()> callback); // the main window tells of its screen
 // The factor for lengths given in pixels; 1 at 96 DPI and 100 %.
 double zoomedDpi(const QWidget *widget = nullptr);

@@ -5,6 +5,8 @@
 
 using Settings = cc_value_settings_t;
 
+// Bits 0-6 the LSB, 7-13 the MSB, 14-15 the resolution of a CC, 16-17 the protocol, 18-28 the
+// product.
 std::uint32_t Binding::key() const
 {
     const std::uint32_t protocolOfProduct = product << 18 | protocol << 16;

@@ -15,9 +15,10 @@ struct Binding {
     int msb, lsb;
     int resolution; // as in cc_value_settings_t
 
-    // Which parameter it is. A CC of 7 bits is one controller, and the other number means nothing.
+    // Equal for bindings of the same parameter. A CC of 7 bits uses one controller, so the number
+    // of its other half does not count.
     std::uint32_t key() const;
-    // Which parameter, and in which resolution.
+    // Equal for bindings of the same parameter in the same resolution.
     std::uint32_t exactKey() const;
 
     // What a CC, CC RPN or CC NRPN pipe addresses; none for other pipes.

@@ -79,7 +79,7 @@ QDateTime readDatabaseReleaseDate(const QString &database)
 std::unique_ptr<const ParameterCatalog> openNewestDatabase(const QString &shippedDatabase,
                                                            const QString &updateFolder)
 {
-    // The shipped one is the first of equals.
+    // The sort is stable, so the shipped database wins over an update of the same date.
     std::vector<Candidate> candidates = {
         {shippedDatabase, readDatabaseReleaseDate(shippedDatabase)}
     };
@@ -100,7 +100,8 @@ std::unique_ptr<const ParameterCatalog> openNewestDatabase(const QString &shippe
 
 QDateTime parseHttpDate(const QByteArray &text)
 {
-    // Apart, because as a local time it may not exist: daylight saving skips an hour.
+    // Date and time are parsed apart. Together Qt takes them for a local time, which may not exist:
+    // daylight saving skips an hour.
     const QString value = QString::fromLatin1(text);
     const int dateLength = qstrlen("Sun, 06 Nov 1994");
     const QDate date = QLocale::c().toDate(value.left(dateLength), "ddd, dd MMM yyyy");

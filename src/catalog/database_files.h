@@ -6,7 +6,8 @@
 
 // The files that a catalog can be read from: the one that ships with the editor, and newer ones
 // that were downloaded since. A downloaded file is named after the SHA-256 of its bytes. Beside
-// each stands a small JSON file with its release date and that hash; without it, it is not used.
+// each stands a small JSON file with its release date and that hash; a download without that file
+// is not used.
 
 // When the database was released; invalid without a sound JSON file beside it.
 QDateTime readDatabaseReleaseDate(const QString &database);

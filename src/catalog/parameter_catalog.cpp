@@ -9,9 +9,9 @@ using sqlite::Statement;
 
 namespace {
 
-constexpr int maxProduct = 2047; // as many as a pipe can name
+constexpr int maxProduct = 2047; // a CC pipe has 11 bits for its product
 
-// Fails when a column is missing that the browser reads.
+// A query for no rows, which fails when the database lacks a column that the browser reads.
 constexpr char readNoBindings[] =
     "SELECT p.id,p.parameter_id,p.product_id,p.manufacturer_name,p.product_name,p.section,"
     "p.parameter_name,p.parameter_description,p.parameter_notes,p.orientation,p.type,p.msb,p.lsb,"
@@ -29,6 +29,7 @@ QString lookupKey(const IParameterCatalog::Product &product)
     return folded(product.manufacturer) + QChar(0) + folded(product.name);
 }
 
+// A name that two products share gets the id 0, and so finds neither.
 void addId(QHash<QString, std::uint16_t> &ids, const IParameterCatalog::Product &product,
            std::uint16_t id)
 {
@@ -79,7 +80,7 @@ Result<> ParameterCatalog::load()
         m_database = Database(m_path, Database::Access::ReadOnly);
     if (!m_database.isOpen())
         return failed("Parameter catalog is unavailable.");
-    // It stays open, so that later queries see the file as it was checked.
+    // The transaction stays open, so that later queries see the file as it was checked.
     if (!m_database.execute("BEGIN"))
         return failed("Cannot open parameter catalog read transaction.");
     if (!checkDatabase() || !loadProducts() || !loadAliases())

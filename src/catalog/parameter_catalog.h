@@ -5,8 +5,9 @@
 
 #include <QHash>
 
-// The parameters of known synthesizers, from one database file. Whatever comes with each CC pipe is
-// in memory; the long list for the parameter browser is read when it is asked for.
+// The parameters of known synthesizers, from one database file. What CC pipes show, the names of
+// parameters and values, is kept in memory; the long list for the parameter browser is read when it
+// is asked for.
 //
 // A file that is missing or broken makes a catalog as well: errorString() tells why, and it still
 // knows the standard RPNs. A catalog is used on one thread at a time.
@@ -16,7 +17,7 @@ public:
     explicit ParameterCatalog(const QString &path);
 
     // The catalog of the program, for the GUI thread. The first call opens the newest file there
-    // is. Nobody keeps the reference: loadFromPath() replaces it.
+    // is. Do not keep the reference: loadFromPath() replaces the catalog.
     static const ParameterCatalog &instance();
     // Takes another file for the catalog of the program.
     static Result<> loadFromPath(const QString &path);

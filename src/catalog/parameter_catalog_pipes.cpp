@@ -69,7 +69,7 @@ void ParameterCatalog::loadParameters()
         const Binding binding{number(0), Binding::protocolFromText(row.text(1)), number(2),
                               number(3), Binding::resolutionFromText(row.text(4))};
         names.insert(binding.key(), row.text(5));
-        // Where two parameters share an address, nobody knows whose values it takes.
+        // An address that two parameters share gets no value names: they could be the wrong ones.
         const std::uint32_t key = binding.exactKey();
         valueNames.insert(key,
                           valueNames.contains(key) ? nullptr : enumerations.value(row.integer(6)));

@@ -5,11 +5,12 @@
 
 namespace {
 
-// Those of parameters that the pipe no longer has.
+// Removes the mappings of parameters that the pipe no longer has.
 void removeLostMappings(PipelineModel &document, pipe_id_t id)
 {
     const pipe_t pipe = document.getPipeById(id);
-    // From here on, parameters come and go with the settings, and their mappings wait for them.
+    // In the CC kinds and note tables, parameters come and go with the settings, and their mappings
+    // wait for them.
     if (pipe.kind() >= kind::cc)
         return;
     const BasePipeNameProvider names;

@@ -44,7 +44,8 @@ Result<> applyPipeParametersJson(PipelineModel &document, pipe_id_t id,
 {
     if (document.getPipeById(id).kind() == 0)
         return failed("JSON pipe application requires a valid pipe id.");
-    // A copy finds the refusal first: undoing steps would still have cost the redo history.
+    // Tried on a copy first. Undoing the steps before a refusal would not do: they would have ended
+    // the redo history, and reached the device.
     DummySync noDevice;
     QUndoStack steps;
     PipelineModel copy(document.content(), steps, noDevice);

@@ -6,7 +6,7 @@
 // What an edit would do to a preset, tried on a copy.
 struct EditVerdict {
     MidiPipeline::Status status;
-    bool isPipeBroken; // its port would close a loop
+    bool isPipeBroken; // the edited pipe's port would close a loop
 
     bool isSound() const { return status == MidiPipeline::Ok && !isPipeBroken; }
 };

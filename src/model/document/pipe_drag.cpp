@@ -30,6 +30,8 @@ private:
     QDataStream m_stream;
 };
 
+// The number of mapped pipes; for each, its place in the drag, a count, and that many pairs of slot
+// and record. Damaged data gives no pipe any mapping.
 void readMappings(const QByteArray &bytes, std::vector<StoredPipe> &pipes)
 {
     std::map<int, std::vector<MidiMappings::param_info_t>> mappings;

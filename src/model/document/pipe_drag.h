@@ -10,7 +10,7 @@
 // comes in is checked: it may come from anywhere.
 
 struct PipeDrag {
-    Cell source; // of the first pipe; invalid for one that stood nowhere
+    Cell source; // of the first pipe; invalid for a new pipe from the palette
     std::vector<StoredPipe> pipes;
 };
 
@@ -25,6 +25,8 @@ inline constexpr char pipesFormat[] = "application/x-midipipes",
                       commentFormat[] = "application/x-comment",
                       sharedPresetFormat[] = "application/x-zentrix-online-preset";
 
+// Pipes are their source column and row (32 bits each), then the records as record_stream.h writes
+// them; their mappings travel in a format of their own. A comment is its row and its text.
 void write(QMimeData &data, const PipeDrag &pipes);
 void write(QMimeData &data, const CommentDrag &comment);
 void writeOwner(QMimeData &data, quint64 token);

@@ -278,6 +278,7 @@ void PipelineModel::putPipe(Cell cell, const StoredPipe &pipe)
         m_panelStates->setState(id, pipe.panelState);
     else if (m_panelStates)
         m_panelStates->removeState(id);
+    // A new pipeline can give the comments below it new keys.
     if (m_table.getAnnotations() != comments)
         sendCommentsToDevice();
     emit pipeChanged(index(cell));
@@ -335,6 +336,8 @@ void PipelineModel::moveRow(int from, int to)
         sendCommentsToDevice();
 }
 
+// A pipe comes or goes in one row only, which an item model cannot say with inserted or removed
+// columns. So it is a change of layout, and the persistent indexes are moved by hand.
 void PipelineModel::shiftPersistentColumns(int row, int from, int delta, int removedColumn)
 {
     QModelIndexList before, after;
@@ -349,7 +352,7 @@ void PipelineModel::shiftPersistentColumns(int row, int from, int delta, int rem
     changePersistentIndexList(before, after);
 }
 
-// As if the pipe had been taken out of its row and put into the other one.
+// Persistent indexes follow a moved pipe, and the pipes that close its gap or make room for it.
 void PipelineModel::movePersistentIndex(Cell from, Cell to)
 {
     QModelIndexList before, after;
@@ -370,7 +373,7 @@ void PipelineModel::movePersistentIndex(Cell from, Cell to)
     changePersistentIndexList(before, after);
 }
 
-// The device changed a pipe by itself. It must not hear of that again.
+// Stored without telling the listener, which would send the device its own change back.
 void PipelineModel::onPipeChanged(pipe_id_t id, const pipe_t &pipe)
 {
     if (!m_store.isValidId(id))

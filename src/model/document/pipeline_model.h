@@ -38,16 +38,17 @@ class PipelineModel final : public QAbstractItemModel
 public:
     enum Role {
         PipeStateRole = 256, // PipeState bits
-        PipeBytesRole,
-        PipeRecordRole,
-        PortPipeRole, // true for inputs and outputs
+        PipeBytesRole,       // the 12 bytes of the record
+        PipeRecordRole,      // pipe_t
+        PortPipeRole,        // true for inputs and outputs
         PipeIdRole,
         RemovableRole,
-        ColumnCountRole, // of a row, in column 0
-        RowKindRole,     // MidiPipelineTableModel::RowKind
-        ByteLimitRole = 265
+        ColumnCountRole,    // the number of pipes in the row; asked of column 0
+        RowKindRole,        // MidiPipelineTableModel::RowKind
+        ByteLimitRole = 265 // how long the comment of the row may be, in bytes of UTF-8
     };
     enum PipeState { Bypassed = 1, Broken = 2, Mapped = 4 };
+    // Bits for setAllowedEdits: the preview of a preset, say, allows everything but adding.
     enum EditKind {
         MoveEdit = 0x01,
         RemoveEdit = 0x02,
@@ -87,7 +88,8 @@ public:
                                    Qt::KeyboardModifiers modifiers);
     // Whether a pipe that comes to this cell opens a pipeline of its own in place of joining one.
     bool startsPipeline(const pipe_t &pipe, Cell cell) const;
-    // Removes what another program took over.
+    // Removes the dragged pipes after another program took them, unless the modifiers ask for a
+    // copy.
     void completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers);
     quint64 ownerToken() const; // marks what is dragged from this document
 
@@ -102,6 +104,7 @@ public:
     const CatalogSource &catalogSource() const { return m_catalog; }
     void setParameterCatalog(const IParameterCatalog *catalog);
     const IParameterCatalog *getParameterCatalog() const { return m_catalog(); } // may be null
+    // The listeners hear of every record that changes: that is how edits reach the device.
     void setPipesListener(MidiPipes::IListener *listener)
     {
         m_store.MidiPipes::setListener(listener);
@@ -111,7 +114,8 @@ public:
         m_store.MidiMappings::setListener(listener);
     }
     void setAllowedEdits(int kinds) { m_allowedEdits = kinds; }
-    bool isEditAllowed(int kinds, const QModelIndex &index = {}) const; // and there is room for it
+    // As isEditKindAllowed, and there is room for one more pipe, or for the comment at `index`.
+    bool isEditAllowed(int kinds, const QModelIndex &index = {}) const;
     bool isEditKindAllowed(int kinds) const { return (m_allowedEdits & kinds) == kinds; }
     bool canRemove(const QModelIndex &index) const;
 
@@ -132,6 +136,7 @@ public:
     const Annotations &getAnnotations() const { return m_table.getAnnotations(); }
     int getAnnotationBytesFree() const;
     const QString &getDescription() const { return m_description; }
+    // Goes up with each edit and back with its undo, so that a caller can tell a stale view.
     std::size_t getVersion() const { return m_version; }
     PortNames getPortNames(PortNameSet set) const;
     QString getPortName(PortNameSet set, PortDir direction, int port) const;
@@ -145,7 +150,7 @@ public:
                               std::uint32_t value, EditCheck check = EditCheck::MayBreak);
     // Changes the pipe, also on the device, without an undo step: a preview or a live parameter.
     Result<> modifyPipeLive(pipe_id_t id, const std::vector<ParamUpdate::Change> &changes);
-    // Puts a record back that live changes have altered; nothing goes to the device.
+    // Puts back the record that live changes have altered; nothing goes to the device.
     void revertPreview(pipe_id_t id, const pipe_t &before);
     void toggleBypass(const QModelIndex &index);
     void changePortOfAll(int oldPort, int newPort, const QModelIndex &index);
@@ -175,8 +180,11 @@ public:
                                                          const ILiveDeviceInfo *device);
 
     // Mappings: pipeline_model_mappings.cpp
-    std::uint16_t mapParameter(pipe_id_t pipe, int slot, ParamMapping mapping); // its number, or 0
+    // `slot` is the number of the controller or note. Gives the number of the new mapping record; 0
+    // when there is no room, or the pipe has that mapping already.
+    std::uint16_t mapParameter(pipe_id_t pipe, int slot, ParamMapping mapping);
     void unmapParameter(int slot, std::uint16_t id);
+    // AlreadyThere: the pipe had the new mapping before, so the old one was only removed.
     enum class MappingChange { Nothing, AlreadyThere, Replaced };
     MappingChange changeMapping(const MidiMappings::param_info_t &before,
                                 const MidiMappings::param_info_t &after);
@@ -195,13 +203,15 @@ public:
 
     // The whole preset as files hold it.
     PresetContent content() const;
-    void
-    load(const PresetContent &preset); // no undo step; the device's port names stay as they are
+    // Exchanges the preset without an undo step. The device is not told of the port names.
+    void load(const PresetContent &preset);
 
-    // What undo commands and readers do. None of it makes an undo step.
-    // An edit stands between these two; `index` is the cell to announce and to select.
+    // The commands pushed between these two calls become one undo step; steps may nest. `index` is
+    // the cell to select: that of the beginning after an undo, that of the end after a redo.
     void beginUndoStep(const QModelIndex &index = {});
     void endUndoStep(const QModelIndex &index = {});
+
+    // For undo commands: these change the preset and tell views and device, but make no undo step.
     void beginUpdate() { m_store.beginUpdate(); }
     void endUpdate(Cell changed);
     void setParameters(Cell cell, const std::vector<ParamUpdate::Change> &changes);
@@ -225,19 +235,21 @@ public:
 
 public slots:
     void setVersion(std::size_t version);
-    // Reports of the device.
+    // The device has changed a pipe, or the head of a port's list, by itself.
     void onPipeChanged(pipe_id_t id, const pipe_t &pipe);
     void onPipelineChanged(port_t port, pipe_id_t id);
+
     void deleteAllAnnotations();
 
 signals:
     void versionChanged(std::size_t version);
-    void pipeTouched(const QModelIndex &index, const pipe_t &pipe, pipe_id_t id); // dropped
+    // A pipe was dropped on the cell.
+    void pipeTouched(const QModelIndex &index, const pipe_t &pipe, pipe_id_t id);
     void pipeChanged(const QModelIndex &index);
     void pipeRemoved(const QModelIndex &index);
-    void pipeSelectionChanged(const QModelIndex &index);
+    void pipeSelectionChanged(const QModelIndex &index); // views make the cell current
     void descriptionChanged();
-    void latestMapping(int slot, const ParamMapping &mapping);
+    void latestMapping(int slot, const ParamMapping &mapping); // the user made or edited it
     void paramChanged(const QModelIndex &index, ParamIndex param);
 
 private:
@@ -271,7 +283,7 @@ private:
     QString m_description;
     std::array<PortNames, 2> m_portNames;
     std::size_t m_version = 0;
-    int m_undoDepth = 0;
+    int m_undoDepth = 0; // of nested steps; only the outermost selects a cell
     int m_allowedEdits = ~0;
 };
 

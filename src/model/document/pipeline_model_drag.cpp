@@ -14,6 +14,7 @@ Cell dropCell(int row, int column, const QModelIndex &parent)
 
 } // namespace
 
+// With the process id in it, because a document of another editor can have the same address.
 quint64 PipelineModel::ownerToken() const
 {
     return reinterpret_cast<quintptr>(this) ^
@@ -44,6 +45,7 @@ QMimeData *PipelineModel::mimeData(const QModelIndexList &indexes) const
         return data.release();
     }
 
+    // The first pipe of a pipeline takes the whole row along.
     std::vector<Cell> cells;
     if (indexes.size() == 1 && first.column() == 0) {
         for (int column = 0; column < m_table.getColumnCount(first.row()); ++column)
@@ -86,6 +88,7 @@ bool PipelineModel::canDropMimeData(const QMimeData *data, Qt::DropAction action
                         dropCell(row, column, parent));
 }
 
+// `source` is invalid for pipes from elsewhere. A drop that would leave all as it is gets refused.
 bool PipelineModel::canDropPipes(const PipeDrag &drag, Cell source, bool copies, Cell target) const
 {
     if (!target.isValid())
@@ -102,6 +105,7 @@ bool PipelineModel::canDropPipes(const PipeDrag &drag, Cell source, bool copies,
     if (leaves && target.row == source.row &&
         (target.column == source.column || target.column == source.column + 1))
         return false;
+    // The pipe leaves a gap before the target, which closes.
     if (leaves && target.row == source.row && target.column > source.column)
         --target.column;
     const int columns = m_table.getColumnCount(target.row);

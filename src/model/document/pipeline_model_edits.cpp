@@ -100,10 +100,11 @@ Result<> PipelineModel::modifyPipeLive(pipe_id_t id,
 
 void PipelineModel::revertPreview(pipe_id_t id, const pipe_t &before)
 {
-    if (getPipeById(id).kind() != before.kind()) // it is gone
+    if (getPipeById(id).kind() != before.kind()) // the pipe was removed meanwhile
         return;
-    // An input goes back to the list of its port, which changes others too. It is worked out on a
-    // copy, because nobody listens there who would tell the device.
+    // An input goes back into the list of its port, which changes the links of other inputs too.
+    // The graph works that out on a copy of the store, because a copy has no listener to tell the
+    // device.
     MidiPipes reverted(m_store);
     PipeGraph(reverted).updateRouting(id, before);
     for (int list = 0; list < MidiPipes::listCount; ++list)

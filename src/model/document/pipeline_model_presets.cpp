@@ -41,6 +41,7 @@ QByteArray toBytes(const HeapPipes &store)
     return bytes;
 }
 
+// Stores are compared in their file form, which leaves out the numbers of slots and records.
 bool isSamePreset(const PresetContent &preset, const PresetContent &other)
 {
     return preset.description == other.description && preset.portNames == other.portNames &&
@@ -163,7 +164,7 @@ void PipelineModel::replacePreset(const PresetContent &preset)
     applyPortNames(PresetNames, preset.portNames[PresetNames]);
 }
 
-// Cells that the new preset does not have.
+// Invalidates the indexes of cells that the new preset does not have.
 void PipelineModel::dropStalePersistentIndexes()
 {
     const QModelIndexList persistent = persistentIndexList();

@@ -98,7 +98,7 @@ void PipelineModel::setAnnotations(const Annotations &comments)
     sendCommentsToDevice();
 }
 
-// Out of step, the device plays another preset.
+// A device that is out of step plays another preset, and must keep the comments of that one.
 void PipelineModel::sendCommentsToDevice()
 {
     if (isSynced())
@@ -116,6 +116,7 @@ void PipelineModel::setPortNames(PortNameSet set, const PortNames &names, bool u
     endUndoStep();
 }
 
+// The device can hold other names than the document did, so the new names are compared with both.
 void PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
 {
     const PortNames before = m_portNames[set];

@@ -6,7 +6,7 @@ namespace {
 
 using Origin = IPipeNameProvider::Origin;
 
-// Where a mode looks; the first name that is not empty counts.
+// The places that a mode looks in for a name, in order. The first name that is not empty counts.
 std::vector<Origin> placesToLook(int mode)
 {
     switch (mode) {

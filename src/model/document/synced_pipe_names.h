@@ -4,8 +4,8 @@
 
 class PipelineModel;
 
-// The port names of a document, which must outlive it: its own, then those of the device, then the
-// built-in ones.
+// Names a port as the preset does, else as the device does, else by its built-in name. The document
+// must outlive the provider.
 class SyncedPipeNameProvider final : public BasePipeNameProvider
 {
 public:

@@ -8,7 +8,8 @@
 namespace {
 
 constexpr int paramCount = ParamMapping::maxParameter + 1;
-// One parameter can reset another that comes before it.
+// Restoring one parameter can reset another that was restored already, so all are gone through
+// again.
 constexpr int passes = 3;
 constexpr int parameterBytes = 10; // of a record; kind, flags and link follow
 
@@ -32,6 +33,7 @@ std::vector<ParamUpdate::Change> changesBack(const pipe_t &before, const pipe_t 
         pipe_set_param(pipe, param, wanted[param]);
         changes.emplace_back(param, wanted[param]);
     };
+    // The edited parameters go first: they decide what the others mean.
     for (const auto &[param, value] : edited | std::views::reverse)
         restore(param);
     for (int pass = 0; pass < passes; ++pass) {

@@ -4,8 +4,8 @@
 
 #include <QUndoCommand>
 
-// The steps that edits are made of. They remember, and let the document do the work. Pipes are
-// named by their cells: one that comes back can have another slot in the store.
+// The commands that edits are made of. They remember, and let the document do the work. They name
+// pipes by their cells, not by their ids: a pipe that undo brings back can get another id.
 
 // Opens an edit: one more version, one update of the pipe store. Being undone last, it also puts
 // back which pipes were broken.
@@ -39,7 +39,7 @@ private:
     const std::vector<Cell> m_broken;
 };
 
-// Closes the edit.
+// Closes the edit that a BeginStepCommand opened. Undo runs backwards, so there the two swap roles.
 class EndStepCommand : public QUndoCommand
 {
 public:
@@ -67,7 +67,9 @@ private:
     const bool m_selects;
 };
 
-// Sets parameters of a pipe. Some take others with them, and undo brings those back too.
+// Sets parameters of a pipe. Setting one can reset others ("Sync" resets the times of a Delay), and
+// undo brings those back too. Undo does not simply store the old record: a mapped controller may
+// have changed other parameters on the device since, and those must stay.
 class SetPipeParameterCommand : public QUndoCommand
 {
 public:
@@ -88,8 +90,9 @@ private:
     pipe_t m_after{};
 };
 
-// The changes that take `present` back by what lies between `before` and `after`. What else is
-// different in `present` stays. `edited` are the parameters that the edit named.
+// The changes that undo an edit from `before` to `after` on the `present` record. Parameters that
+// the edit did not change keep their present values. `edited` are the parameters that the edit
+// named.
 std::vector<ParamUpdate::Change> changesBack(const pipe_t &before, const pipe_t &after,
                                              const pipe_t &present,
                                              const std::vector<ParamUpdate::Change> &edited);

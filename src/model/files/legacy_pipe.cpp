@@ -24,6 +24,7 @@ void set(pipe_t &pipe, Changes changes)
         pipe_set_param(pipe, param, value);
 }
 
+// The bypass and broken flags: the upper two bits of the kind byte.
 void copyFlags(const pipe_t &from, pipe_t &to)
 {
     to[10] = static_cast<std::uint8_t>((to[10] & 0x3F) | (from[10] & 0xC0));
@@ -35,7 +36,8 @@ template <std::size_t size> std::uint32_t lookUp(const std::uint8_t (&table)[siz
     return index < size ? table[index] : 0;
 }
 
-// Channels were once bits of the message filter.
+// Up to format 259 a Filter also dropped channels, by bits 15 to 30 of its mask (16 to 31 up to
+// format 258). Those become a Channel Filter in front of it.
 std::vector<UpgradedPipe> upgradeFilter(pipe_t old, int format)
 {
     constexpr Field types{0, 0, 32};
@@ -68,6 +70,7 @@ std::vector<UpgradedPipe> upgradeFilter(pipe_t old, int format)
     return pipes;
 }
 
+// Byte 6 held the output ports, then 8 of them, and byte 7 whether the clock runs.
 void upgradeClock(pipe_t &pipe)
 {
     constexpr Field outputPorts{6, 0, 16};
@@ -161,6 +164,7 @@ pipe_t upgradeThirdTransform(const pipe_t &old)
 }
 // clang-format on
 
+// The record of the Transform pipe had three layouts before the present one.
 UpgradedPipe upgradeTransform(const pipe_t &old, int format)
 {
     if (format <= 261)
@@ -203,7 +207,8 @@ void upgradeSyncedRate(pipe_t &pipe)
         pipe_set_param(pipe, lfo::rate, (*row)[1]);
 }
 
-// The table stood in the same nibbles, its base in another byte. Old bypass flags never counted.
+// The old table stood in the same nibbles as today, its base note in byte 7. The old bypass flag
+// had no effect, so it is dropped.
 UpgradedPipe upgradeScaleRemap(const pipe_t &old)
 {
     constexpr Field transposeCToBase{8, 7, 1};

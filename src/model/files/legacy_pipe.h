@@ -7,7 +7,7 @@
 #include <map>
 #include <vector>
 
-// What became of a pipe that an older version stored.
+// A pipe of an older file format, brought up to date.
 struct UpgradedPipe {
     pipe_t pipe;
     std::map<ParamIndex, ParamIndex> movedParams; // old number to new, for its mappings

@@ -36,7 +36,7 @@ Result<MidiMappings::param_info_t> importMappingJson(const QJsonObject &json, Pa
     const int mode = indexOfToken(options::mappingModes, json["mode"].toString());
     if (mode == -1)
         return refuse("Unknown mapping mode for parameter \"%1\".");
-    const int source = json["source"] == "" // as a mapping without one is written
+    const int source = json["source"] == "" // the export writes this for no source
                            ? ParamMapping::NoSource
                            : indexOfToken(options::mappingSources, json["source"].toString());
     if (source == -1)

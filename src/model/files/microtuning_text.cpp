@@ -28,7 +28,7 @@ std::optional<float> parseRatio(const QString &line)
     static const QRegularExpression form("^([0-9]+)(?![,:]?[0-9])(?: ?/ ?(?!$)([0-9]*))?");
     const QRegularExpressionMatch ratio = form.match(line);
     const bool isFraction = ratio.capturedStart(2) >= 0;
-    // What is no number counts as 0, which makes no pitch either.
+    // A part that is no number counts as 0, and a ratio with 0 in it has no finite pitch.
     const double numerator = ratio.captured(1).toUInt();
     const double denominator = isFraction ? ratio.captured(2).toUInt() : 1;
     return finite(static_cast<float>(std::log2(numerator / denominator) * centsPerOctave));
@@ -41,7 +41,7 @@ std::optional<float> parseScalaPitch(const QString &line)
     return word.section('/', 0, 0).contains('.') ? parseCents(word) : parseRatio(line);
 }
 
-// Many files are older than UTF-8.
+// Many Scala files are older than UTF-8: what is not valid as that is read as Windows-1252.
 QString decode(const QByteArray &file)
 {
     QTextCodec *const utf8 = QTextCodec::codecForName("UTF-8");

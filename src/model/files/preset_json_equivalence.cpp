@@ -4,6 +4,7 @@
 
 namespace {
 
+// Without the values of mapped parameters, which change whenever a controller is turned.
 QJsonObject canonicalPipe(QJsonObject pipe)
 {
     const QJsonArray mappings = pipe["mappings"].toArray();
@@ -26,7 +27,7 @@ QJsonObject canonicalRow(QJsonObject row)
     return row;
 }
 
-// With the members that may be left out, and without those that say nothing.
+// Fills in the members that may be left out, and removes those that do not reach the document.
 QJsonObject canonicalPreset(QJsonObject preset)
 {
     for (const char *const key : {"version", "name", "usbFilters"})

@@ -195,7 +195,8 @@ private:
         return refusal;
     }
 
-    // The values that decided what the parameters can be.
+    // The given parameters and the defaults of the others: together they decided which values were
+    // allowed.
     QJsonObject withDefaults(const QJsonObject &parameters, const pipe_t &pipe) const
     {
         const QJsonArray metadata =
@@ -251,7 +252,7 @@ private:
     Verdict readMapping(pipe_id_t pipe, Place place, const QJsonObject &json,
                         const QHash<QString, ParamIndex> &parameters)
     {
-        if (json.contains("mappingId")) // only for those who show a mapping
+        if (json.contains("mappingId")) // the schema allows it for replies of the local API
             return refuse(place.name() + " mapping contains unsupported key \"mappingId\".");
         const QString key = json["parameter"].toString();
         if (!parameters.contains(key))

@@ -15,16 +15,18 @@ constexpr int oldestFormat = 256, firstWithMappings = 258, firstWithPortNames = 
               firstWithMappingModes = 276, firstWithComments = 276;
 constexpr int lastPortByte = 17;
 
-// Pipes are named by their place in the file, from 1 on.
+// By pipe id: the place of the pipe in the file, from 1 on. Mappings name their pipes that way.
 using Ordinals = std::array<std::uint8_t, MidiPipes::maxSlots>;
 
+// What reading the pipes has found out for the steps that follow.
 struct ReadPipes {
     std::map<int, pipe_id_t> slotOf; // by ordinal
+    // From the ordinal and parameter number of an old format to the pipe and number of today.
     std::map<std::pair<int, ParamIndex>, std::pair<pipe_id_t, ParamIndex>> movedParams;
-    std::vector<pipe_id_t> broken; // as the file has it
+    std::vector<pipe_id_t> broken; // the pipes that the file marks as broken
 };
 
-// The pipelines from top to bottom.
+// The first pipe of each pipeline, from top to bottom.
 std::vector<pipe_id_t> firstPipes(const MidiPipes &pipes)
 {
     std::vector<pipe_id_t> first;

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr char textEnd = '\xFF';
+constexpr char textEnd = '\xFF'; // occurs in no UTF-8 text
 constexpr int entryOverhead = 3; // the end of the text and the key
 
 } // namespace

@@ -4,7 +4,9 @@
 #include <QMap>
 #include <QString>
 
-// The comments of a preset by key. Each stands above the first pipeline with a higher key.
+// The comments of a preset by key. The key places a comment among the pipelines: its high byte is
+// the number of pipelines above it, its low byte orders the comments of one gap. A pipeline sorts
+// as the last key of the gap above it, so sorting by key gives the rows of the grid.
 using Annotations = QMap<quint16, QString>;
 constexpr int pipelineKey(int generatorOrder) { return generatorOrder * 256 + 255; }
 
@@ -12,6 +14,7 @@ constexpr int pipelineKey(int generatorOrder) { return generatorOrder * 256 + 25
 // UTF-8, the byte 0xFF and the key, high byte first. `capacity` limits the whole block.
 constexpr int annotationBlockCapacity = 1024;
 
+// Leaves out the first comment that does not fit, and all behind it.
 QByteArray encodeAnnotations(const Annotations &comments, int capacity = annotationBlockCapacity);
 
 struct DecodedAnnotations {
@@ -20,6 +23,7 @@ struct DecodedAnnotations {
 };
 DecodedAnnotations decodeAnnotations(const QByteArray &block);
 
+// Sizes of the block, and of the room in it, in bytes.
 int annotationsByteSize(const Annotations &comments);
 int annotationsFreeBytes(const Annotations &comments, int capacity);
 int annotationTextCapacity(const Annotations &comments,

@@ -134,7 +134,7 @@ std::optional<port_t> MidiPipelineTableModel::findLoopFreePort(int port, int row
     if (getRowType(row) != PipelineRow)
         return {};
     const PipeGraph::FreePorts isFree = m_graph.loopsForChain(m_rows[row].firstPipe);
-    // The port just below is the last one round; it is left to the user.
+    // Tries the port and the six that follow it, going round. The eighth is left to the user.
     for (int i = 0; i < virtualPorts - 1; ++i) {
         const int candidate = firstVirtualPort + (port + i) % virtualPorts;
         if (isFree[candidate])
@@ -146,7 +146,7 @@ std::optional<port_t> MidiPipelineTableModel::findLoopFreePort(int port, int row
 void MidiPipelineTableModel::setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
 {
     m_graph.setParam(id, param, value);
-    if (pipe_has_port(m_pipes->pipe(id))) // it may be in another list now
+    if (pipe_has_port(m_pipes->pipe(id))) // an input is in the list of its new port now
         rebuildRows();
 }
 
@@ -170,7 +170,8 @@ pipe_id_t MidiPipelineTableModel::insertPipeline(int row, const StoredPipe &firs
 {
     const pipe_id_t id = insertAfter(0, first);
     rebuildRows();
-    // A comment at the end may sort below the new pipeline.
+    // The graph puts the new pipeline below the other pipelines, which need not be the last row:
+    // comments can follow.
     if (id != 0)
         moveRow(findPipe(id).row, std::min(row, getRowCount() - 1));
     return id;
@@ -201,7 +202,7 @@ StoredPipe MidiPipelineTableModel::removePipeAt(Cell cell)
         --m_rows[cell.row].columnCount;
         return removed;
     }
-    // The others close up before the pipeline goes, so that their orders stay dense.
+    // The pipeline becomes the last before it goes, so that the orders of the others have no gap.
     Order rest = order();
     rest.erase(rest.begin() + cell.row);
     const auto pipelines = std::ranges::count(m_rows, PipelineRow, &Row::kind);
@@ -244,6 +245,8 @@ QString MidiPipelineTableModel::getComment(int row) const
                                          : QString();
 }
 
+// The new comment takes a free key between those of its neighbours. Only when there is none do all
+// comments get new keys.
 Annotations MidiPipelineTableModel::withComment(int row, const QString &text) const
 {
     const int above = row > 0 ? m_rows[row - 1].key : -1;

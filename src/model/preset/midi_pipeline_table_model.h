@@ -18,13 +18,14 @@ struct Cell {
 // A pipe that was taken out of the grid, with what has to come back with it.
 struct StoredPipe {
     pipe_t record{};
-    std::vector<MidiMappings::param_info_t> mappings; // under new numbers afterwards
-    QByteArray panelState;                            // of the properties pane; null: none
+    std::vector<MidiMappings::param_info_t>
+        mappings;          // their records get new numbers when they return
+    QByteArray panelState; // of the properties pane; null: none
 };
 
 // The pipes and comments of a preset as the rows of a grid: a row is a pipeline, one pipe per
-// column, or a comment. Rows are worked out from the stores; edits go through here, or a rebuild
-// must follow.
+// column, or a comment. Rows are worked out from the stores; whoever changes the stores past this
+// class calls rebuildRows() afterwards.
 class MidiPipelineTableModel
 {
 public:
@@ -81,7 +82,8 @@ public:
 
     int getAnnotationCapacity() const { return m_annotationCapacity; }
     void setAnnotationCapacity(int bytes) { m_annotationCapacity = bytes; }
-    // For the text of that row's comment, or of one more comment.
+    // How many bytes the text of that row's comment may have; for any other row, those of a new
+    // comment.
     int getCommentByteLimit(int row) const;
 
 private:
@@ -89,7 +91,7 @@ private:
     using Order = std::vector<std::optional<QString>>;
 
     Order order() const;
-    static Annotations numbered(const Order &order);
+    static Annotations numbered(const Order &order); // deals out the keys anew, without gaps
     pipe_id_t insertAfter(pipe_id_t predecessor, const StoredPipe &pipe);
 
     MidiPipes *m_pipes = nullptr;
