@@ -1,11 +1,9 @@
 #include "app/file_names.h"
 #include "app/main_window.h"
-#include "core/replace_file.h"
 #include "device/device_data_file.h"
 #include "views/dialogs/progress_dialog.h"
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QMessageBox>
 
 namespace {
@@ -21,11 +19,7 @@ public:
         setAutoReset(false);
         connect(&sync, &ZentrixSync::maximumChanged, this, &QProgressDialog::setMaximum);
         connect(&sync, &ZentrixSync::progressChanged, this, &QProgressDialog::setValue);
-        show();
-        constexpr int patience = 500; // ms
-        QElapsedTimer waiting;
-        for (waiting.start(); !windowHandle()->isExposed() && !waiting.hasExpired(patience);)
-            QApplication::processEvents(QEventLoop::ExcludeUserInputEvents, patience);
+        showAtOnce();
     }
 };
 
@@ -40,8 +34,7 @@ void MainWindow::exportDeviceData()
         const TransferProgress progress(m_sync, tr("Reading device memory..."), this);
         return m_sync.exportDump();
     }();
-    const auto write = [&dump](QIODevice &file) { return writeDeviceData(file, dump); };
-    if (!dump.valid || !replaceFile(path, write))
+    if (!saveDeviceData(path, dump))
         report(
             failed(tr("Failed exporting device data to %1!").arg(QDir::toNativeSeparators(path))));
 }

@@ -119,6 +119,12 @@ bool writeDeviceData(QIODevice &file, const ZentrixDump &dump)
     return file.write(bytes) == bytes.size();
 }
 
+Result<void, FileFailure> saveDeviceData(const QString &path, const ZentrixDump &dump)
+{
+    return replaceFile(
+        path, [&dump](QIODevice &file) { return dump.valid && writeDeviceData(file, dump); });
+}
+
 ZentrixDump readDeviceData(QIODevice &file)
 {
     QByteArray bytes = file.readAll();

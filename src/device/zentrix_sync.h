@@ -122,6 +122,7 @@ public:
     bool setProbeFilter(int slot, const pipe_probe_filter_t &filter);
 
     // Firmware, while the bootloader runs: zentrix_sync_flash.cpp. The window stays alive.
+    bool hasRoomForFirmware(const QByteArray &file); // to ask before erasing the old one
     bool eraseFirmware();
     bool flashFirmware(const QByteArray &file); // ends the link; true: the new firmware starts
     int flashStage() const { return m_flash.stage; }

@@ -17,11 +17,12 @@ enum Stage { Begin = 1, Lead = 2, Page = 5, Restart = 8 };
 class ZentrixSync::FirmwareWriter
 {
 public:
-    FirmwareWriter(ZentrixSync &sync, const QByteArray &lead, const QByteArray &image)
+    FirmwareWriter(ZentrixSync &sync, const QByteArray &file, const FirmwareHeader &header)
         : m_sync(sync), m_input(sync.m_transport.input()), m_output(sync.m_transport.output()),
           m_hasLongRequests(sync.m_device.firmwareVersion > firstBootloader),
           m_chunkSize(sync.m_device.flashChunkSize),
-          m_pageSize(static_cast<int>(sync.m_device.flashPageSize)), m_lead(lead), m_image(image)
+          m_pageSize(static_cast<int>(sync.m_device.flashPageSize)),
+          m_lead(file.mid(header.size, header.leadLength)), m_image(file.mid(header.imageStart()))
     {}
 
     // Whole chunks make a page, and each goes with one request.
@@ -106,6 +107,12 @@ private:
     int m_progress = 0;
 };
 
+bool ZentrixSync::hasRoomForFirmware(const QByteArray &file)
+{
+    const std::optional<FirmwareHeader> header = parseFirmwareHeader(file);
+    return header && FirmwareWriter(*this, file, *header).fits();
+}
+
 bool ZentrixSync::eraseFirmware()
 {
     constexpr int waits = 20, waitTime = 500;
@@ -134,9 +141,7 @@ bool ZentrixSync::flashFirmware(const QByteArray &file)
     m_flash = {};
     if (m_status != Status::FirmwareUpgrade || !firmwareRefusal(file).isEmpty())
         return false;
-    const FirmwareHeader header = *parseFirmwareHeader(file);
-    FirmwareWriter writer(*this, file.mid(header.size, header.leadLength),
-                          file.mid(header.imageStart()));
+    FirmwareWriter writer(*this, file, *parseFirmwareHeader(file));
     if (!writer.fits())
         return false;
 

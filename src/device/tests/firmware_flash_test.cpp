@@ -1,6 +1,6 @@
+#include "testing/firmware_image.h"
 #include "testing/linked_device.h"
 
-#include <QtEndian>
 #include <QtTest>
 
 #include <numeric>
@@ -12,25 +12,6 @@ Q_DECLARE_METATYPE(Fault)
 Q_DECLARE_METATYPE(Opcode)
 
 namespace {
-
-QByteArray firmwareFile(const QByteArray &lead, const QByteArray &image, quint32 deviceKind = 1)
-{
-    QByteArray header("VFW", 4);
-    for (const quint32 word : {1u, deviceKind, quint32(lead.size())}) {
-        const quint32 littleEndian = qToLittleEndian(word);
-        header.append(reinterpret_cast<const char *>(&littleEndian), sizeof littleEndian);
-    }
-    return header + lead + image;
-}
-
-// No two pages of it are alike.
-QByteArray imageOf(int size)
-{
-    QByteArray image;
-    for (int i = 0; i < size; ++i)
-        image += static_cast<char>(i * 7 + i / 256);
-    return image;
-}
 
 const QByteArray usualFile = firmwareFile("lead", imageOf(1000));
 

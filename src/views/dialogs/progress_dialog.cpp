@@ -1,9 +1,11 @@
 #include "views/dialogs/progress_dialog.h"
 
+#include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QScreen>
+#include <QWindow>
 
 #include <algorithm>
 
@@ -79,6 +81,15 @@ void SizedProgressDialog::installMessageLabel(const QString &message)
     label->setText(message);
     setLabel(label);
     updateSize();
+}
+
+void SizedProgressDialog::showAtOnce()
+{
+    constexpr int patience = 500; // ms
+    show();
+    QElapsedTimer waiting;
+    for (waiting.start(); !windowHandle()->isExposed() && !waiting.hasExpired(patience);)
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents, patience);
 }
 
 void SizedProgressDialog::updateSize()

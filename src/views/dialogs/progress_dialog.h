@@ -9,9 +9,15 @@ class SizedProgressDialog : public QProgressDialog
     Q_OBJECT
 
 public:
+    static constexpr Qt::WindowFlags withoutCloseButton =
+        Qt::Window | Qt::WindowTitleHint | Qt::CustomizeWindowHint;
+
     explicit SizedProgressDialog(QWidget *parent = nullptr, Qt::WindowFlags flags = {});
     SizedProgressDialog(const QString &message, const QString &cancelText, int minimum, int maximum,
                         QWidget *parent = nullptr, Qt::WindowFlags flags = {});
+
+    // Returns when the dialog is on the screen, for work that handles no events.
+    void showAtOnce();
 
     QSize sizeHint() const override;
     bool eventFilter(QObject *window, QEvent *event) override;
