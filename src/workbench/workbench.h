@@ -67,6 +67,8 @@ public:
     connectToDevice(const ZentrixFinder::Zentrix &device,
                     ZentrixSync::ConnectPurpose purpose = ZentrixSync::ConnectPurpose::Editor);
     void disconnectDevice();
+    void leaveDevice(); // the same at the user's wish, which is a usage event
+    void renewCurrentDevice(const ZentrixFinder::Zentrix &device); // after a change of firmware
     // The active preset, record for record. The link counts as in step afterwards, so the document
     // must get the preset, or the link must end, before anything is edited.
     Result<PresetContent> downloadDevicePreset();
@@ -100,7 +102,7 @@ private:
     void markUnmodified();
     void onDocumentEdited();
     void onSyncStatusChanged(DeviceStatus status);
-    void onSyncErrorOccured(int code);
+    void onSyncErrorOccured(int code, int flashStage);
 
     SerialAPI m_ports;
     ZentrixSync m_sync;
@@ -108,7 +110,7 @@ private:
     ProbedEvents m_probedEvents;
     ZentrixFinder::Zentrix m_currentDevice;
     bool m_connectInProgress = false;
-    bool m_isLossAnnounced = false;
+    bool m_isLossAnnounced = false, m_isLossRecorded = false;
     int m_lastSyncErrorCode = 0;
 
     QUndoStack m_undoStack;

@@ -1,5 +1,8 @@
 #include "workbench/workbench.h"
 
+#include "base/usage.h"
+#include "workbench/device_texts.h"
+
 #include <QDateTime>
 
 namespace {
@@ -35,14 +38,24 @@ void Workbench::onDocumentEdited()
 // Without a link no probe watches. What the probes saw stays to be read.
 void Workbench::onSyncStatusChanged(DeviceStatus status)
 {
+    if (status != DeviceStatus::Disconnected)
+        m_isLossRecorded = false;
     for (int slot = 0; slot < probeSlotCount && status == DeviceStatus::Disconnected; ++slot)
         m_sync.setProbedPipeId(slot, 0);
 }
 
 // A lost link may report more than one error, also from the middle of an edit.
-void Workbench::onSyncErrorOccured(int code)
+void Workbench::onSyncErrorOccured(int code, int flashStage)
 {
     m_lastSyncErrorCode = code;
+    if (!std::exchange(m_isLossRecorded, true))
+        recordUsage("sync_error", {
+                                      {"sn", hashedId(m_currentDevice.serial.text)},
+                                      {"r",  code                                 },
+                                      {"e",  linkLostText(code)                   },
+                                      {"s",  0                                    },
+                                      {"f",  flashStage != 0                      }
+        });
     if (m_connectInProgress || m_isLossAnnounced)
         return;
     m_isLossAnnounced = true;
@@ -64,8 +77,17 @@ ZentrixSync::ConnectResult Workbench::connectToDevice(const ZentrixFinder::Zentr
     const auto connecting = beginConnecting();
     m_currentDevice = device;
     m_lastSyncErrorCode = 0;
+    m_isLossRecorded = false;
     const ZentrixSync::ConnectResult result =
         m_sync.connectPorts(purpose, m_currentDevice.input, m_currentDevice.output);
+    recordUsage("connect", {
+                               {"sn", hashedId(m_currentDevice.serial.text) },
+                               {"r",  result.code                           },
+                               {"m",  static_cast<int>(result.mode)         },
+                               {"p",  static_cast<int>(purpose)             },
+                               {"hw", formatVersionHexMinor(result.hardware)},
+                               {"sw", formatVersionTriple(result.firmware)  }
+    });
     releaseAllProbeSlots();
     return result;
 }
@@ -75,6 +97,21 @@ void Workbench::disconnectDevice()
     m_sync.disconnectPorts();
     releaseAllProbeSlots();
     m_currentDevice = {};
+}
+
+void Workbench::leaveDevice()
+{
+    if (m_currentDevice.serial.isValid())
+        recordUsage("disconnect", {
+                                      {"sn", hashedId(m_currentDevice.serial.text)}
+        });
+    disconnectDevice();
+}
+
+void Workbench::renewCurrentDevice(const ZentrixFinder::Zentrix &device)
+{
+    m_currentDevice = device;
+    releaseAllProbeSlots();
 }
 
 // The pipes come last: with them, device and editor are in step.
