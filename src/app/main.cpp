@@ -7,6 +7,8 @@
 #include "catalog/parameter_catalog.h"
 #include "model/pipes/edit_values.h"
 #include "product.h"
+#include "product_keys.h"
+#include "services/services.h"
 #include "views/browser/parameter_picker_model.h"
 
 #include <QApplication>
@@ -86,6 +88,17 @@ void nameApplication()
     QApplication::setApplicationVersion(product::version);
 }
 
+ServiceAddresses makersServices()
+{
+    return {
+        .feed = {product::updateSite,
+                 {QByteArray::fromBase64(product::feedKey)},
+                 product::embeddedNewsFeed},
+        .catalog = QUrl(product::catalogUrl),
+        .collector = {product::telemetrySite,                   {QByteArray::fromBase64(product::telemetryKey)}                  }
+    };
+}
+
 // The parameter browser then opens at once.
 void prepareParameterBrowser() { ParameterPickerModel::prepare(ParameterCatalog::instance()); }
 
@@ -119,7 +132,8 @@ int main(int argc, char *argv[])
     withoutOpenGl.reset();
     if (!options.scenes.isEmpty())
         return renderScenes(window, options.scenes);
-    QTimer::singleShot(500, &window.aiTools(), &AiTools::start);
+    // Neither holds up the first painting of the window.
+    QTimer::singleShot(100, &window, [&window] { window.startServices(makersServices()); });
     QTimer::singleShot(1000, prepareParameterBrowser);
     return QApplication::exec();
 }

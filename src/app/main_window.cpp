@@ -1,7 +1,10 @@
 #include "app/main_window.h"
 
+#include "account-ui/browser_launcher.h"
+#include "base/usage.h"
 #include "base/zoom.h"
 #include "catalog/parameter_catalog.h"
+#include "services/services.h"
 #include "views/description/description_pane.h"
 #include "views/dialogs/mapping_dialog.h"
 #include "views/dialogs/port_name_commands.h"
@@ -11,6 +14,7 @@
 #include "views/properties/properties_pane.h"
 
 #include <QLabel>
+#include <QPointer>
 #include <QScreen>
 #include <QStatusBar>
 #include <QTextBrowser>
@@ -45,6 +49,7 @@ MainWindow::MainWindow()
     setAcceptDrops(true);
 
     createMenus();
+    createServices();
     createToolBar();
     connectParts();
     connectDeviceParts();
@@ -58,12 +63,42 @@ MainWindow::MainWindow()
     m_palette->setFocus();
 }
 
-// The panes show the document, so they go first.
+// The panes show the document, so they go before the workbench.
 MainWindow::~MainWindow()
 {
+    recordUsage("exit", m_aiTools.usageState());
+    m_bench.disconnectDevice();
+    m_services.reset();
     setDpiCallback({});
     qDeleteAll(findChildren<QDockWidget *>());
     delete centralWidget();
+}
+
+void MainWindow::createServices()
+{
+    m_services = std::make_unique<Services>(ServiceHost{
+        *this, m_bench, m_commands, std::bind_front(&MainWindow::confirmUnsavedChanges, this), std::bind_front(&MainWindow::closeForUpdate, this)});
+    connect(m_services.get(), &Services::catalogChanged, this, [this] {
+        m_properties->model().refreshTexts();
+        m_grid->viewport()->update();
+    });
+}
+
+void MainWindow::startServices(const ServiceAddresses &addresses)
+{
+    m_services->start(addresses);
+    m_aiTools.start();
+}
+
+// The end of the program would take the request back, so the window waits until the browser has it.
+void MainWindow::closeForUpdate(const QUrl &download)
+{
+    m_closingForUpdate = true;
+    zxbrowser::openUrl(download, {}, [window = QPointer(this)](zxbrowser::Result) {
+        if (window)
+            window->close();
+    });
+    setEnabled(false);
 }
 
 QDockWidget *MainWindow::addPane(Qt::DockWidgetArea area, const char *name, const QString &title,

@@ -21,6 +21,8 @@ class PropertiesPane;
 class QActionGroup;
 class QLabel;
 class QTextBrowser;
+class Services;
+struct ServiceAddresses;
 
 // The editor's window. It joins the workbench and the panes that show it, each of which works
 // without it. Its commands are a question, a call and a message.
@@ -32,8 +34,10 @@ public:
     MainWindow();
     ~MainWindow() override;
 
+    // Once, when the window is up. Until then the editor opens no store and asks no host.
+    void startServices(const ServiceAddresses &addresses);
+
     Workbench &workbench() { return m_bench; }
-    AiTools &aiTools() { return m_aiTools; }
     PipelineModel &document() { return m_document; }
 
     // Documents: main_window_documents.cpp. False when the user or the file says no; then the open
@@ -77,6 +81,8 @@ private:
     QDockWidget *addPane(Qt::DockWidgetArea area, const char *name, const QString &title,
                          QWidget *content);
     QDockWidget *pane(const char *name) const { return findChild<QDockWidget *>(name); }
+    void createServices();
+    void closeForUpdate(const QUrl &download);
     void connectParts();
     void onPresetAboutToBeExchanged();
     void onPresetExchanged();
@@ -128,6 +134,8 @@ private:
     ZentrixSync &m_sync = m_bench.sync();
     Commands m_commands{*this};
     AiTools m_aiTools{*this};
+    std::unique_ptr<Services> m_services;
+    bool m_closingForUpdate = false; // the user has been asked about unsaved changes already
     DocumentQuestions m_questions{*this};
     MidiMappings::param_info_t m_latestMapping{}; // the next one begins like it
 

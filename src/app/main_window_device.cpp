@@ -3,6 +3,7 @@
 #include "base/editor_window.h"
 #include "base/finish_editing.h"
 #include "base/message_boxes.h"
+#include "services/services.h"
 #include "views/description/description_pane.h"
 #include "views/device/device_commands.h"
 #include "views/dialogs/port_name_commands.h"
@@ -120,8 +121,11 @@ bool MainWindow::report(const Result<> &result)
 
 void MainWindow::deviceConnect()
 {
-    if (connectToDevice() && m_sync.isConnected())
+    if (!connectToDevice())
+        return;
+    if (m_sync.isConnected())
         report(m_bench.takeDevicePreset());
+    m_services->updates().onDeviceConnected();
 }
 
 // The dialog's scan would break a link that the local API opens under the question.
@@ -136,15 +140,17 @@ bool MainWindow::connectToDevice()
     const ZentrixSync::ConnectResult result = m_bench.connectToDevice(*device);
     if (result.code == ZentrixSync::ConnectResult::Connected)
         return true;
-    showError(connectErrorText(result.code, m_bench.lastSyncErrorCode()));
-    m_bench.disconnectDevice();
+    if (!m_services->updates().offerRequiredUpdate(result))
+        showError(connectErrorText(result.code, m_bench.lastSyncErrorCode()));
+    if (m_sync.status() == DeviceStatus::Disconnected) // else the update has connected it
+        m_bench.disconnectDevice();
     return false;
 }
 
 void MainWindow::deviceDisconnect()
 {
     if (confirmUnsavedChanges(EditorAction::LeaveDevice))
-        m_bench.disconnectDevice();
+        m_bench.leaveDevice();
 }
 
 void MainWindow::deviceLoad(int slot)
@@ -199,5 +205,5 @@ void MainWindow::onCurrentPresetChanged()
     if (confirmUnsavedChanges(EditorAction::LoadDevicePreset))
         report(m_bench.takeDevicePreset());
     else
-        m_bench.disconnectDevice();
+        m_bench.leaveDevice();
 }

@@ -126,7 +126,8 @@ bool MainWindow::confirmUnsavedChanges(EditorAction reason)
 
 void MainWindow::closeEvent(QCloseEvent *event)
 {
-    event->setAccepted(confirmUnsavedChanges(EditorAction::CloseWindow));
+    event->setAccepted(m_closingForUpdate ||
+                       confirmUnsavedChanges(EditorAction::CloseWindow));
     if (event->isAccepted())
         saveSettings();
 }

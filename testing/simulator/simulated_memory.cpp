@@ -136,6 +136,20 @@ quint32 SimulatedMemory::now() const
     return ticks.value_or(std::chrono::duration_cast<Ticks>(time).count());
 }
 
+// Presets and settings lie in the memory that an erase of the firmware empties.
+void SimulatedMemory::forgetWhatWasStored()
+{
+    SimulatedMemory fresh;
+    m_stored = std::move(fresh.m_stored);
+    bytes = fresh.bytes;
+    portNames = {};
+    microtunings = {};
+    for (const V setting : {V::ButtonMode, V::ButtonMask, V::PresetChangePortAndChannel, V::Flags0,
+                            V::LastStoredPreset, V::UsbIdOverride})
+        values[setting] = fresh.values[setting];
+    load(0);
+}
+
 void SimulatedMemory::restartNow()
 {
     const bool intoBootloader = std::exchange(restart, std::nullopt) == 0;

@@ -89,6 +89,7 @@ private:
     bool writePreset(const BoxComMessage &request);
     void writeParam(pipe_id_t pipe, ParamIndex param, quint32 value);
     bool flash(const BoxComMessage &request);
+    void forgetWhatWasStored();
 
     std::optional<quint32> value(BoxComValue id);
     std::optional<quint32> value(BoxComValue id, quint32 argument);

@@ -260,6 +260,7 @@ bool SimulatedMemory::flash(const BoxComMessage &request)
     case Opcode::FirmwareErase:
         flashPages.clear();
         flashLead.clear();
+        forgetWhatWasStored();
         return true;
     case Opcode::FirmwareBegin:
         return true;

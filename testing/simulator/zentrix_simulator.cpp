@@ -44,6 +44,7 @@ void becomeAsAsked(SimulatedDevice &device, const QCommandLineParser &options)
         memory.firmware = {static_cast<quint8>(firmware.majorVersion()),
                            static_cast<quint8>(firmware.minorVersion()),
                            static_cast<quint8>(firmware.microVersion())};
+        memory.flashedFirmware = std::max(memory.firmware, {1, 17, 0});
         memory.values[BoxComValue::Model] = options.value("model").toUInt();
     });
     device.plug();
@@ -101,7 +102,7 @@ int main(int argc, char **argv)
     options.addHelpOption();
     options.addOptions({
         {"serial",   "Serial number.",               "text",   "ZX-0000001"},
-        {"firmware", "Firmware version.",            "number", "1.16.9"    },
+        {"firmware", "Firmware version.",            "number", "1.17.0"    },
         {"model",    "1: Zentrix, 2: Zentrix Mini.", "number", "1"         },
     });
     options.addPositionalArgument("program", "The program and its arguments.", "program ...");

@@ -1,0 +1,123 @@
+#include "services/catalog_update.h"
+
+#include "base/usage.h"
+#include "catalog/database_files.h"
+#include "services/web_get_task.h"
+#include "views/browser/parameter_picker_model.h"
+#include "views/commands.h"
+#include "views/dialogs/progress_dialog.h"
+
+#include <QElapsedTimer>
+#include <QMessageBox>
+#include <QUuid>
+
+namespace {
+
+constexpr qint64 maxSize = 64 * 1024 * 1024;
+
+QString title() { return CatalogUpdate::tr("Update CC NRPN Database"); }
+
+void addRelease(QVariantMap &event, const char *key, const QDateTime &release)
+{
+    if (release.isValid())
+        event[key] = release.toUTC().toString(Qt::ISODate);
+}
+
+} // namespace
+
+struct CatalogUpdate::Outcome {
+    const char *name; // as usage events tell it
+    QMessageBox::Icon icon = QMessageBox::NoIcon;
+    QString message = {};
+    int error = 0;
+};
+
+CatalogUpdate::CatalogUpdate(const ServiceHost &host, std::function<bool()> isTelemetryOn)
+    : m_host(host), m_isTelemetryOn(std::move(isTelemetryOn))
+{
+    host.commands.add(host.commands.addMenu("menu_Tools", tr("&Tools"), "menu_Help"),
+                      {"actionUpdateParameterDatabase", tr("Update CC NRPN Database..."), "",
+                       [this] { updateParameterDatabase(); }});
+}
+
+void CatalogUpdate::updateParameterDatabase()
+{
+    const bool wasTelemetryOn = m_isTelemetryOn();
+    const QDateTime installed =
+        readDatabaseReleaseDate(ParameterCatalog::instance().databasePath());
+    QVariantMap event;
+    event["a"] = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    addRelease(event, "cr", installed);
+    if (wasTelemetryOn)
+        recordUsage("ccnrpn_up_start", event);
+    QElapsedTimer duration;
+    duration.start();
+
+    const std::optional<WebResponse> response = download(installed);
+    const Outcome outcome = takeOver(response);
+
+    event.insert({
+        {"r",  outcome.name      },
+        {"ms", duration.elapsed()},
+        {"er", outcome.error     }
+    });
+    if (response && response->status == WebResponse::Success)
+        addRelease(event, "dr", response->lastModified);
+    if (wasTelemetryOn && m_isTelemetryOn())
+        recordUsage("ccnrpn_up_done", event);
+    if (!outcome.message.isEmpty())
+        QMessageBox(outcome.icon, title(), outcome.message, QMessageBox::Ok, &m_host.window).exec();
+}
+
+// Nothing when the user cancels.
+std::optional<WebResponse> CatalogUpdate::download(const QDateTime &installedRelease) const
+{
+    SizedProgressDialog progress(tr("Checking CC NRPN definitions..."), tr("Cancel"), 0, 100,
+                                 &m_host.window, SizedProgressDialog::withoutCloseButton);
+    progress.setWindowTitle(title());
+    progress.setWindowModality(Qt::ApplicationModal);
+    progress.setAutoClose(false);
+    progress.setAutoReset(false);
+    progress.setValue(0);
+
+    WebGetTask task({m_location, maxSize, installedRelease, true});
+    connect(&task, &WebGetTask::progressMaximumChanged, &progress, [&progress](int size) {
+        progress.setLabelText(tr("Downloading CC NRPN definitions..."));
+        progress.setMaximum(size);
+    });
+    connect(&task, &WebGetTask::progressChanged, &progress, &QProgressDialog::setValue);
+    connect(&progress, &QProgressDialog::canceled, &task, &WebGetTask::cancel);
+    progress.show();
+
+    QAction &command = m_host.commands.action("actionUpdateParameterDatabase");
+    command.setEnabled(false);
+    const WebResponse response = task.run();
+    command.setEnabled(true);
+    return progress.wasCanceled() ? std::nullopt : std::optional(response);
+}
+
+CatalogUpdate::Outcome CatalogUpdate::takeOver(const std::optional<WebResponse> &response)
+{
+    if (!response)
+        return {"canceled"};
+    if (response->status != WebResponse::Success)
+        return {"download_failed", QMessageBox::Warning,
+                tr("The database download failed (error %1). Your current definitions have not "
+                   "changed.")
+                    .arg(response->status),
+                response->status};
+    if (response->notModified)
+        return {"up_to_date", QMessageBox::Information,
+                tr("Your CC NRPN definitions are already up to date.")};
+
+    const Result<QString> path = installDatabaseUpdate(response->body, response->lastModified,
+                                                       ParameterCatalog::updateFolder());
+    if (const Result<> loaded = path.and_then(&ParameterCatalog::loadFromPath); !loaded)
+        return {path ? "activation_failed" : "install_failed", QMessageBox::Warning,
+                tr("The database update could not be installed. Your current definitions have not "
+                   "changed.\n\n%1")
+                    .arg(loaded.error())};
+    ParameterPickerModel::prepare(ParameterCatalog::instance());
+    emit catalogChanged();
+    return {"updated", QMessageBox::Information, tr("CC NRPN definitions have been updated.")};
+}

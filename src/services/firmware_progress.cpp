@@ -1,0 +1,22 @@
+#include "services/firmware_progress.h"
+
+#include <QCloseEvent>
+#include <QCoreApplication>
+
+FirmwareProgress::FirmwareProgress(const QString &text, QWidget &window)
+    : BProgressDialog(text, {}, 0, 100, &window, withoutCloseButton)
+{
+    setWindowTitle(tr("Firmware Upgrade..."));
+    setWindowModality(Qt::ApplicationModal);
+    setAutoClose(false);
+    setAutoReset(false);
+    showAtOnce();
+}
+
+void FirmwareProgress::showStatus(const QString &text)
+{
+    setLabelText(text);
+    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+}
+
+void FirmwareProgress::closeEvent(QCloseEvent *event) { event->ignore(); }

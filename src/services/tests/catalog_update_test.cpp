@@ -1,0 +1,138 @@
+#include "services/catalog_update.h"
+
+#include "catalog/parameter_catalog.h"
+#include "testing/attentive_user.h"
+#include "testing/files.h"
+#include "testing/recorded_usage.h"
+#include "testing/services/web_host.h"
+#include "testing/shipped_database.h"
+#include "testing/user_folders.h"
+#include "views/commands.h"
+#include "workbench/workbench.h"
+
+#include <QMainWindow>
+#include <QSignalSpy>
+#include <QTemporaryDir>
+#include <QTest>
+
+Q_DECLARE_METATYPE(WebHost::Page)
+
+namespace {
+
+WebHost::Page released(const QByteArray &file, const char *date)
+{
+    WebHost::Page page{file};
+    page.headers.emplace("Last-Modified", date);
+    return page;
+}
+
+WebHost::Page catalogWith(const QByteArray &product, const char *date)
+{
+    const QTemporaryDir folder;
+    copyShippedDatabase(folder.filePath("new.db"),
+                        "UPDATE products SET name='" + product + "' WHERE id=1");
+    return released(fileBytes(folder.filePath("new.db")), date);
+}
+
+QString firstProduct() { return ParameterCatalog::instance().productNames(1).value().name; }
+
+constexpr char may[] = "Wed, 01 May 2030 10:00:00 GMT", june[] = "Sat, 01 Jun 2030 10:00:00 GMT";
+
+struct Editor {
+    Editor()
+    {
+        commands.addMenu("menu_Help", "Help");
+        catalog.emplace(ServiceHost{window, bench, commands, {}, {}},
+                        [this] { return isTelemetryOn; });
+        catalog->setLocation(QUrl(host.url("/ccnrpn.db")));
+    }
+
+    QStringList updateFrom(const WebHost::Page &page)
+    {
+        host.put("/ccnrpn.db", page);
+        commands.action("actionUpdateParameterDatabase").trigger();
+        return user.takeSeen();
+    }
+
+    WebHost host;
+    QMainWindow window;
+    Workbench bench;
+    Commands commands{window};
+    std::optional<CatalogUpdate> catalog;
+    AttentiveUser user;
+    bool isTelemetryOn = true;
+};
+
+} // namespace
+
+class CatalogUpdateTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void followsAnEarlierUpdate_data();
+    void followsAnEarlierUpdate();
+};
+
+void CatalogUpdateTest::followsAnEarlierUpdate_data()
+{
+    QTest::addColumn<WebHost::Page>("page");
+    QTest::addColumn<QString>("message"); // its beginning
+    QTest::addColumn<QString>("outcome");
+    QTest::addColumn<int>("error");
+    QTest::addColumn<QString>("release");
+
+    QTest::newRow("newer") << catalogWith("June", june) << "CC NRPN definitions have been updated."
+                           << "updated" << 0 << "2030-06-01T10:00:00Z";
+    QTest::newRow("the same") << catalogWith("June", may)
+                              << "Your CC NRPN definitions are already up to date."
+                              << "up_to_date" << 0 << "2030-05-01T10:00:00Z";
+    QTest::newRow("no database") << released("<html>", june)
+                                 << "The database update could not be installed."
+                                 << "install_failed" << 0 << "2030-06-01T10:00:00Z";
+    QTest::newRow("not found") << WebHost::Page{"", 404}
+                               << "The database download failed (error 404)."
+                               << "download_failed" << 404 << "";
+    QTest::newRow("cancelled") << WebHost::Page{.isAnswered = false} << ""
+                               << "canceled" << 0 << "";
+}
+
+void CatalogUpdateTest::followsAnEarlierUpdate()
+{
+    QFETCH(WebHost::Page, page);
+    QFETCH(QString, message);
+    QFETCH(QString, outcome);
+    forgetEarlierRuns();
+    const RecordedUsage usage;
+    Editor editor;
+    editor.isTelemetryOn = false;
+    editor.updateFrom(catalogWith("May", may));
+    QCOMPARE(firstProduct(), "May");
+
+    editor.isTelemetryOn = true;
+    if (!page.isAnswered)
+        editor.user.duringProgress = [](QProgressDialog &progress) {
+            progress.findChild<QPushButton *>()->click();
+        };
+    const QSignalSpy changes(&*editor.catalog, &CatalogUpdate::catalogChanged);
+    const QStringList messages = editor.updateFrom(page);
+    QCOMPARE(messages.size(), message.isEmpty() ? 0 : 1);
+    QCOMPARE(messages.value(0).left(message.size()), message);
+    QCOMPARE(firstProduct(), outcome == "updated" ? "June" : "May");
+    QCOMPARE(changes.size(), outcome == "updated" ? 1 : 0);
+
+    QCOMPARE(usage.named("ccnrpn_up_done").size(), 1);
+    const QVariantMap done = usage.named("ccnrpn_up_done").first();
+    QVERIFY(!done["a"].toUuid().isNull());
+    const QVariantMap start{
+        {"a",  done["a"]             },
+        {"cr", "2030-05-01T10:00:00Z"}
+    };
+    QCOMPARE(usage.named("ccnrpn_up_start"), {start});
+    QCOMPARE(done["r"].toString(), outcome);
+    QTEST(done["er"].toInt(), "error");
+    QTEST(done["dr"].toString(), "release");
+}
+
+QTEST_MAIN(CatalogUpdateTest)
+#include "catalog_update_test.moc"

@@ -1,0 +1,249 @@
+#include "services/update_check.h"
+
+#include "base/message_boxes.h"
+#include "base/pages.h"
+#include "base/settings.h"
+#include "base/usage.h"
+#include "product.h"
+#include "services/firmware_commands.h"
+#include "services/web_get_task.h"
+#include "views/commands.h"
+#include "views/dialogs/progress_dialog.h"
+#include "workbench/workbench.h"
+
+#include <QMessageBox>
+
+namespace {
+
+constexpr char feedPath[] = "/zentrix/version/v4/", productPage[] = "/zentrix/";
+
+const Setting<QByteArray> storedFeed{"version3/whatsNew"};
+const Setting<QString> seenEditor{"version3/editorVersion"};
+const Setting<QString> seenFirmware{"version3/firmwareVersion"};
+constexpr Setting<int> lastMessageVersion{"version3/lastMessageVersion", -1};
+constexpr Setting<bool> automaticUpdateCheck{"version/automaticUpdateCheck", true};
+
+void onAutomaticUpdateCheckChanged(bool isOn)
+{
+    recordUsage("setting_change", {
+                                      {"u", isOn}
+    });
+    automaticUpdateCheck.set(isOn);
+}
+
+} // namespace
+
+UpdateCheck::UpdateCheck(const ServiceHost &host, FirmwareCommands &firmware)
+    : m_host(host), m_firmware(firmware)
+{
+    Commands &commands = host.commands;
+    QMenu &help = commands.menu("menu_Help");
+    // clang-format off
+    commands.add(help, {
+        {},
+        {"actionWhatsNew", tr("&What's New?"), "",
+         [this] { showWhatsNew(WhatsNewScenario::MenuCommand); }},
+        {"actionLatestMessage", tr("Latest &Message..."), "",
+         [this] { showLatestMessage(); }},
+        {"actionCheckForUpdates", tr("&Check for Updates Now..."), "",
+         [this] { runUpdateCheck(Report::Everything); }},
+        {},
+    });
+    // clang-format on
+    commands
+        .addSwitch(help, "actionAutomaticUpdateCheck", tr("Check for Updates Au&tomatically"),
+                   onAutomaticUpdateCheckChanged)
+        .setChecked(isAutomatic());
+    setLatestMessage({});
+}
+
+void UpdateCheck::loadNewsFeed(const Source &source)
+{
+    m_source = source;
+    m_storedFeed =
+        parseSignedNewsFeed(storedFeed.value(), source.key, FeedCheck::SignatureAndSchema);
+    m_embeddedFeed =
+        parseSignedNewsFeed(source.embeddedNewsFeed, source.key, FeedCheck::SignatureOnly);
+    if (m_storedFeed)
+        setLatestMessage(m_storedFeed->message);
+}
+
+bool UpdateCheck::isAutomatic() const { return automaticUpdateCheck.value(); }
+
+void UpdateCheck::runStartupUpdateCheck()
+{
+    if (!isAutomatic() || !runUpdateCheck(Report::OnlyNews))
+        showWhatsNew(WhatsNewScenario::Startup);
+}
+
+void UpdateCheck::onDeviceConnected()
+{
+    seenFirmware.set(formatVersionTriple(m_host.bench.currentDevice().firmwareVersion));
+    seenEditor.set(product::version);
+    if (isAutomatic() && hasFirmwareUpdate())
+        showWhatsNew(WhatsNewScenario::FirmwareUpdate);
+}
+
+bool UpdateCheck::offerRequiredUpdate(const ZentrixSync::ConnectResult &refusal)
+{
+    if (refusal.code != ZentrixSync::ConnectResult::FirmwareIncompatible || !hasFirmwareUpdate())
+        return false;
+    showWhatsNew(WhatsNewScenario::FirmwareUpdate, true);
+    return true;
+}
+
+bool UpdateCheck::runUpdateCheck(Report report)
+{
+    const WebResponse response = downloadFeed(report);
+    if (response.status == WebResponse::Cancelled)
+        return true;
+    std::optional<NewsFeed> feed =
+        parseSignedNewsFeed(response.body, m_source.key, FeedCheck::SignatureAndSchema);
+    if (!feed) {
+        if (report == Report::Everything)
+            showFailure(response.status);
+        return false;
+    }
+    storedFeed.set(response.body);
+    m_storedFeed = std::move(feed);
+    setLatestMessage(m_storedFeed->message);
+    showUnreadMessage();
+    return reportLatestVersions(report);
+}
+
+// The user may work on meanwhile.
+WebResponse UpdateCheck::downloadFeed(Report report) const
+{
+    SizedProgressDialog progress(tr("Checking for Updates..."), tr("Cancel"), 0, 0, &m_host.window,
+                                 SizedProgressDialog::withoutCloseButton);
+    progress.setAttribute(Qt::WA_ShowWithoutActivating, report == Report::OnlyNews);
+    WebGetTask task({QUrl(m_source.origin + feedPath)});
+    connect(&progress, &QProgressDialog::canceled, &task, &WebGetTask::cancel);
+    connect(&progress, &QDialog::rejected, &task, &WebGetTask::cancel);
+    progress.show();
+
+    QAction &command = m_host.commands.action("actionCheckForUpdates");
+    command.setEnabled(false);
+    const WebResponse response = task.run();
+    command.setEnabled(true);
+    return response;
+}
+
+// A new editor comes first: the new firmware may need it.
+bool UpdateCheck::reportLatestVersions(Report report)
+{
+    if (latest().editor.isUpdateFor(product::version))
+        showWhatsNew(WhatsNewScenario::EditorUpdate);
+    else if (m_host.bench.sync().isConnected() && hasFirmwareUpdate())
+        showWhatsNew(WhatsNewScenario::FirmwareUpdate);
+    else if (report == Report::Everything)
+        QMessageBox::information(
+            &m_host.window, tr("Already Up To Date!"),
+            tr("The Editor version %1 is the latest available!").arg(product::version));
+    else
+        return false;
+    return true;
+}
+
+void UpdateCheck::showFailure(int downloadStatus) const
+{
+    const QString link =
+        QString(R"(<a href="%1">%1</a>)").arg(makerPageUrl(productPage).toString());
+    const QString text =
+        downloadStatus == WebResponse::Success
+            ? tr("Checking for updates failed, please check manually at %1").arg(link)
+            : tr("The network request failed with error %1! Please double-check if your Internet "
+                 "connection is working. You may check for updates manually at %2")
+                  .arg(QString::number(downloadStatus), link);
+    QMessageBox::critical(&m_host.window, tr("Update Check"), text);
+}
+
+void UpdateCheck::showWhatsNew(WhatsNewScenario scenario, bool required)
+{
+    if (scenario == WhatsNewScenario::Startup && seenEditor.value() == product::version)
+        return;
+    seenEditor.set(product::version);
+    const std::optional<NewsFeed> feed = newestFeed();
+    if (!feed)
+        return showError(&m_host.window, tr("Couldn't get the Changelog data!"));
+    setLatestMessage(feed->message);
+    showUnreadMessage();
+
+    WhatsNewDialog dialog(m_host.window);
+    dialog.renderEntries({feed->entries, product::version, deviceFirmware()}, feed->latest,
+                         {scenario, m_storedFeed && isEmbeddedNewer(), required});
+    carryOut(dialog.exec());
+}
+
+void UpdateCheck::carryOut(int choice)
+{
+    if (choice == WhatsNewDialog::UpdateFirmware)
+        m_firmware.performAutomaticFirmwareUpdate(latest().firmware);
+    else if (choice == WhatsNewDialog::DownloadEditor &&
+             m_host.confirmUnsavedChanges(EditorAction::CloseWindow))
+        m_host.closeForUpdate(latest().editor.url);
+    else
+        return;
+    recordUsage("wn_started", {
+                                  {"s", choice},
+                                  {"v", ""    }
+    });
+}
+
+void UpdateCheck::setLatestMessage(const NewsMessage &message)
+{
+    m_latestMessage = message;
+    m_host.commands.action("actionLatestMessage").setVisible(message.isActive());
+}
+
+void UpdateCheck::showUnreadMessage()
+{
+    if (m_latestMessage.version != lastMessageVersion.value())
+        showLatestMessage();
+}
+
+void UpdateCheck::showLatestMessage()
+{
+    if (!m_latestMessage.isActive())
+        return;
+    const int version = m_latestMessage.version;
+    WhatsNewDialog dialog(m_host.window);
+    dialog.showMessage(m_latestMessage);
+    dialog.exec();
+    recordUsage("msg_shown", {
+                                 {"v", version                              },
+                                 {"f", version != lastMessageVersion.value()}
+    });
+    lastMessageVersion.set(version);
+}
+
+bool UpdateCheck::isEmbeddedNewer() const
+{
+    return m_embeddedFeed &&
+           (!m_storedFeed || m_embeddedFeed->latest.wversion > m_storedFeed->latest.wversion);
+}
+
+const std::optional<NewsFeed> &UpdateCheck::newestFeed() const
+{
+    return isEmbeddedNewer() ? m_embeddedFeed : m_storedFeed;
+}
+
+FeedVersionInfo UpdateCheck::latest() const
+{
+    return newestFeed() ? newestFeed()->latest : FeedVersionInfo();
+}
+
+// Empty unless the device runs its regular firmware.
+QString UpdateCheck::deviceFirmware() const
+{
+    const ZentrixFinder::Zentrix &device = m_host.bench.currentDevice();
+    return device.mode == BoxComMode::Application ? formatVersionTriple(device.firmwareVersion)
+                                                  : QString();
+}
+
+// The flasher finds the device again by its serial number.
+bool UpdateCheck::hasFirmwareUpdate() const
+{
+    return m_host.bench.currentDevice().serial.isValid() && !deviceFirmware().isEmpty() &&
+           latest().firmware.isUpdateFor(deviceFirmware());
+}

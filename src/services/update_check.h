@@ -1,0 +1,59 @@
+#pragma once
+
+#include "device/zentrix_sync.h"
+#include "services/service_host.h"
+#include "services/whats_new_dialog.h"
+
+class FirmwareCommands;
+struct WebResponse;
+
+// Knows the latest published versions and the maker's announcement, and offers them to the user.
+// It knows of none before loadNewsFeed().
+class UpdateCheck : public QObject
+{
+    Q_OBJECT
+
+public:
+    struct Source {
+        QByteArray origin; // "https://host"
+        PublicKey key;
+        QByteArray embeddedNewsFeed;
+    };
+
+    UpdateCheck(const ServiceHost &host, FirmwareCommands &firmware); // adds its menu entries
+
+    void loadNewsFeed(const Source &source); // the stored and the built-in one
+    void runStartupUpdateCheck();
+    bool isAutomatic() const;
+
+    // The user has connected a device.
+    void onDeviceConnected();
+    // False when the link has not refused the device for a firmware that has an update.
+    bool offerRequiredUpdate(const ZentrixSync::ConnectResult &refusal);
+
+private:
+    enum class Report { Everything, OnlyNews };
+
+    bool runUpdateCheck(Report report); // true: the user has seen an answer, or has cancelled
+    WebResponse downloadFeed(Report report) const;
+    bool reportLatestVersions(Report report);
+    void showFailure(int downloadStatus) const;
+
+    void showWhatsNew(WhatsNewScenario scenario, bool required = false);
+    void carryOut(int choice); // of the dialog
+    void setLatestMessage(const NewsMessage &message);
+    void showUnreadMessage();
+    void showLatestMessage();
+
+    bool isEmbeddedNewer() const;
+    const std::optional<NewsFeed> &newestFeed() const;
+    FeedVersionInfo latest() const;
+    QString deviceFirmware() const;
+    bool hasFirmwareUpdate() const;
+
+    const ServiceHost m_host;
+    FirmwareCommands &m_firmware;
+    Source m_source;
+    std::optional<NewsFeed> m_storedFeed, m_embeddedFeed;
+    NewsMessage m_latestMessage;
+};
