@@ -67,10 +67,9 @@ bool isBrokenPipePending()
 // A reader of standard error that has gone away must not end the program.
 void writeLogLine(const QJsonObject &record)
 {
-    const QByteArray line = compactJson({
-                                {"zx_account", record}
-    }) +
-                            '\n';
+    QJsonObject wrapper;
+    wrapper["zx_account"] = record;
+    const QByteArray line = compactJson(wrapper) + '\n';
     sigset_t brokenPipe, maskBefore;
     sigemptyset(&brokenPipe);
     sigaddset(&brokenPipe, SIGPIPE);

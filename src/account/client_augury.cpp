@@ -121,11 +121,10 @@ Outcome<> renew(OpenAccount &account)
         return paced;
     if (const Outcome<> fresh = account.ensureFreshAccess(); !fresh)
         return fresh;
-    const auto reply = checkResponse(
-        account.sendWithInstallationProof(account.installationPath("augury-credentials"),
-                                          {
-                                              {"operationId", account.text("pendingAugury")}
-    }));
+    QJsonObject request;
+    request["operationId"] = account.text("pendingAugury");
+    const QString path = account.installationPath("augury-credentials");
+    const auto reply = checkResponse(account.sendWithInstallationProof(path, request));
     return reply ? storeCredential(account, *reply) : noteRefusal(account, reply.error());
 }
 

@@ -12,6 +12,11 @@ namespace zxaccount {
 namespace {
 
 constexpr std::chrono::seconds longestConnect(5);
+constexpr char unreachable[] =
+    "Could not reach the account service at %1. Check the service and network connection.";
+constexpr char unreadable[] =
+    "The account service at %1 returned a non-JSON or invalid response (HTTP %2). Check that this "
+    "build uses the intended account service environment.";
 
 struct TransportRow {
     httplib::Error error;
@@ -72,9 +77,7 @@ std::pair<ServiceResponse, LogReason> readAnswer(const httplib::Result &answer,
 {
     ServiceResponse response;
     if (!answer) {
-        response.error = QString("Could not reach the account service at %1. Check the service and "
-                                 "network connection.")
-                             .arg(origin);
+        response.error = QString(unreachable).arg(origin);
         return {response, reasonFor(answer.error())};
     }
     response.retryAfter =
@@ -85,11 +88,7 @@ std::pair<ServiceResponse, LogReason> readAnswer(const httplib::Result &answer,
     if (!body) {
         response.status = 502;
         response.body["error"] = "invalid_response";
-        response.error =
-            QString("The account service at %1 returned a non-JSON or invalid response "
-                    "(HTTP %2). Check that this build uses the intended account service "
-                    "environment.")
-                .arg(origin, QString::number(answer->status));
+        response.error = QString(unreadable).arg(origin, QString::number(answer->status));
         return {response, LogReason::invalid_response};
     }
     response.status = answer->status;

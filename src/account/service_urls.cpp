@@ -35,16 +35,18 @@ std::optional<QString> routeUnder(const QUrl &base, const QUrl &url)
 // The route with a placeholder for its id. Nothing for an unknown route, which may hold anything.
 std::optional<QString> routeTemplate(const QString &route)
 {
-    static const QStringList fixedRoutes = {"",
-                                            "/",
-                                            "/.well-known/openid-configuration",
-                                            "/.well-known/jwks.json",
-                                            "/jwks",
-                                            "/token",
-                                            "/userinfo",
-                                            "/authorize",
-                                            "/v1/authorizations",
-                                            "/v1/logout"};
+    static const QStringList fixedRoutes = {
+        "",
+        "/",
+        "/.well-known/openid-configuration",
+        "/.well-known/jwks.json",
+        "/jwks",
+        "/token",
+        "/userinfo",
+        "/authorize",
+        "/v1/authorizations",
+        "/v1/logout",
+    };
     static const QRegularExpression authorization(
         R"(\A/v1/authorizations/[^/]+/(challenge|complete|browser|cancel)\z)");
     static const QRegularExpression installation(
@@ -83,12 +85,12 @@ bool sameOrigin(const QString &candidate, const QString &reference)
 }
 
 KnownServices::KnownServices(const Config &config)
-    : m_services{
-          {"auth",    config.authIssuer    },
-          {"box",     config.serviceUrl    },
-          {"account", config.accountPageUrl}
-}
 {
+    m_services = {
+        {"auth",    config.authIssuer    },
+        {"box",     config.serviceUrl    },
+        {"account", config.accountPageUrl},
+    };
     std::erase_if(m_services, [](const Service &service) {
         const QUrl &base = service.base;
         return !mayCarryCredentials(base) || base.host().isEmpty() || base.hasQuery();

@@ -35,6 +35,17 @@ class AuguryContextTest : public QObject
                                                force);
     }
 
+    QJsonObject bootstrap()
+    {
+        const AccountService::Installation made = service().installation();
+        return {
+            {"chainToken",     made.chainToken   },
+            {"installationId", made.id           },
+            {"keyThumbprint",  made.keyThumbprint},
+            {"chainPosition",  0                 },
+        };
+    }
+
     void changeReplies(const QJsonObject &changes)
     {
         service().intercept(route,
@@ -55,11 +66,8 @@ private slots:
         QCOMPARE(augury.state["chain"], service().installation().chainToken);
         QCOMPARE(setUp().revision, augury.revision); // not due again
 
-        const QString proof = makeAuguryDpopProof(client(), augury,
-                                                  {
-                                                      {"htm", "POST"}
-        })
-                                  .value();
+        const QString proof =
+            makeAuguryDpopProof(client(), augury, json("{'htm': 'POST'}")).value();
         const QJsonObject key = jose::headerOf(proof).value("jwk").toObject();
         QVERIFY(jose::isSignedBy(proof, key));
         QCOMPARE(jose::thumbprintOf(key), service().installation().keyThumbprint);
@@ -76,12 +84,8 @@ private slots:
         QVERIFY(renew("1", false) && renew("0", true));
         QCOMPARE(requestCount(), 1);
 
-        const AccountService::Installation issued = service().installation();
         changeReplies({
-            {"bootstrap", QJsonObject{{"chainToken", issued.chainToken},
-                                      {"installationId", issued.id},
-                                      {"keyThumbprint", issued.keyThumbprint},
-                                      {"chainPosition", 0}}}
+            {"bootstrap", bootstrap()}
         });
         QCOMPARE(told(renew("1", true)), "ok");
         const QJsonObject renewed = loadAuguryState(client())->state;
@@ -142,18 +146,11 @@ private slots:
 
     void takesBootstrapOfSignIn()
     {
-        m_account.emplace().service.intercept("complete", [this](Reply &reply) {
-            const AccountService::Installation made = service().installation();
-            reply.body["augury"] = QJsonObject{
-                {"chainToken",     made.flowId       },
-                {"installationId", made.id           },
-                {"keyThumbprint",  made.keyThumbprint},
-                {"chainPosition",  0                 }
-            };
-        });
+        m_account.emplace().service.intercept(
+            "complete", [this](Reply &reply) { reply.body["augury"] = bootstrap(); });
         changeReplies(json("{'bootstrap': null}"));
         QCOMPARE(told(m_account->signIn()), "ok");
-        QCOMPARE(setUp().state.value("chain"), service().installation().flowId);
+        QCOMPARE(setUp().state.value("chain"), service().installation().chainToken);
     }
 
     void pacesAttempts()

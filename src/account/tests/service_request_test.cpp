@@ -33,10 +33,7 @@ private slots:
     {
         LoopbackServer server;
         server->Get(".*", [](const auto &request, auto &reply) {
-            reply.body = compactJson({
-                                         {"target", request.target.c_str()}
-            })
-                             .toStdString();
+            reply.body = "{\"target\": \"" + request.target + "\"}";
         });
         server.start();
         const QString origin = server.origin();

@@ -85,9 +85,7 @@ private slots:
         QCOMPARE(sync(startup), "invalid_profile");
         service.intercept("token", [&](Reply &reply) {
             reply.body["access_token"] =
-                service.forged(reply.body["access_token"].toString(), {
-                                                                          {"sid", "other"}
-            });
+                service.forged(reply.body["access_token"].toString(), json("{'sid': 'other'}"));
         });
         m_account->store({
             {"access_exp",         0},
@@ -198,9 +196,7 @@ private slots:
         for (const char *const record :
              {"{'name': 'Older', 'nameRevision': 0}", "{'name': 'a\\tb', 'nameRevision': 2}",
               "{'name': ' ', 'nameRevision': 2}"})
-            adoptInstallationName(context, {
-                                               {"installation", json(record)}
-            });
+            adoptInstallationName(context, json("{'installation': " + QByteArray(record) + '}'));
         QCOMPARE(stateString(context, "installationName"), "Studio");
     }
 
@@ -220,9 +216,7 @@ private slots:
         QCOMPARE(routes(), "");
         QJsonArray outbox = stored("logoutOutbox").toArray();
         QVERIFY(outbox.size() == 1 && liesAhead(outbox.at(0)["nextAttempt"], 60));
-        outbox[0] = patched(outbox[0].toObject(), {
-                                                      {"nextAttempt", 1}
-        });
+        outbox[0] = patched(outbox[0].toObject(), json("{'nextAttempt': 1}"));
         m_account->store({
             {"logoutOutbox", outbox}
         });
