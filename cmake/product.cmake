@@ -5,6 +5,7 @@ set(ZX_MAKER_SITE "https://vornik.example" CACHE STRING "The maker's web site")
 set(ZX_SIGN_IN_SERVICE "https://auth.vornik.example" CACHE STRING "The OpenID Connect issuer")
 set(ZX_ACCOUNT_SITE "${ZX_MAKER_SITE}" CACHE STRING "Origin of the account service and its page")
 set(ZX_AUGURY_SITE "${ZX_MAKER_SITE}" CACHE STRING "Origin of the hosted Augury service")
+set(ZX_SHARING_SITE "https://presetgarden.example" CACHE STRING "Origin of the sharing service")
 set(ZX_UPDATE_SITE "${ZX_MAKER_SITE}" CACHE STRING "Origin of the update feed")
 set(ZX_CATALOG_URL "${ZX_UPDATE_SITE}/zentrix/ccnrpn/latest/ccnrpn.db"
     CACHE STRING "The latest release of the parameter catalog"

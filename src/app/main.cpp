@@ -118,6 +118,7 @@ int main(int argc, char *argv[])
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication application(argc, argv);
     nameApplication();
+    application.setProperty("editorUiTestMode", !options.scenes.isEmpty());
     registerEditorValueTypes();
     zxaccount::startAccountLog(zxaccount::defaultConfig());
     if (!options.database.isEmpty()) {
@@ -127,7 +128,7 @@ int main(int argc, char *argv[])
     zxbrowser::installUrlHandler();
     installLook(application);
 
-    MainWindow window;
+    MainWindow window(product::sharingSite);
     window.show();
     withoutOpenGl.reset();
     if (!options.scenes.isEmpty())

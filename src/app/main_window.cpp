@@ -5,6 +5,7 @@
 #include "base/zoom.h"
 #include "catalog/parameter_catalog.h"
 #include "services/services.h"
+#include "sharing/shared_presets.h"
 #include "views/description/description_pane.h"
 #include "views/dialogs/mapping_dialog.h"
 #include "views/dialogs/port_name_commands.h"
@@ -18,11 +19,14 @@
 #include <QScreen>
 #include <QStatusBar>
 #include <QTextBrowser>
+#include <QVBoxLayout>
 #include <QWindow>
 
-MainWindow::MainWindow()
-    : m_palette(new PipesList(this)), m_grid(new PipelineView(this)),
-      m_properties(new PropertiesPane(m_bench.names(), this)),
+MainWindow::MainWindow(const QByteArray &sharingService)
+    : m_palette(new PipesList(this)),
+      m_sharedPresets(std::make_unique<SharedPresets>(
+          sharingService, PresetInserter(m_document, m_questions, this), *this)),
+      m_grid(new PipelineView(this)), m_properties(new PropertiesPane(m_bench.names(), this)),
       m_description(new DescriptionPane(m_document, this)),
       m_monitor(new EventMonitor(m_properties->model(), this)), m_help(new QTextBrowser(this)),
       m_deviceStatus(new QLabel(this)), m_propertiesStates(*m_properties, m_bench.deviceInfo())
@@ -37,6 +41,8 @@ MainWindow::MainWindow()
     m_help->setOpenExternalLinks(true);
     setCentralWidget(m_grid);
     addPane(Qt::LeftDockWidgetArea, "pipesWidget", tr("Pipes"), m_palette);
+    QWidget &browser = m_sharedPresets->browser();
+    addPane(Qt::LeftDockWidgetArea, "presetgardenWidget", browser.windowTitle(), &browser);
     addPane(Qt::RightDockWidgetArea, "propertiesWidget", tr("Properties"), m_properties);
     addPane(Qt::RightDockWidgetArea, "eventMonitorWidget", tr("MIDI Monitor"), m_monitor);
     addPane(Qt::RightDockWidgetArea, "helpWidget", tr("Help"), m_help);
@@ -54,6 +60,7 @@ MainWindow::MainWindow()
     connectParts();
     connectDeviceParts();
     connectMonitor();
+    connectSharedPresets();
     serveProperties(*m_properties);
     m_grid->setDocument(&m_document, &m_questions);
     restoreSettings();
@@ -66,6 +73,7 @@ MainWindow::MainWindow()
 // The panes show the document, so they go before the workbench.
 MainWindow::~MainWindow()
 {
+    m_sharedPresets.reset(); // handles events, so before all else
     recordUsage("exit", m_aiTools.usageState());
     m_bench.disconnectDevice();
     m_services.reset();
@@ -111,6 +119,23 @@ QDockWidget *MainWindow::addPane(Qt::DockWidgetArea area, const char *name, cons
     return dock;
 }
 
+// What lies behind another pane counts as visible, unlike its dock. A dock whose whole content is
+// hidden would lose its size.
+void MainWindow::showOnlyInFront(QDockWidget &dock)
+{
+    QWidget *const content = dock.widget();
+    auto *const frame = new QWidget;
+    auto *const layout = new QVBoxLayout(frame);
+    layout->setContentsMargins({});
+    layout->addWidget(content);
+    dock.setWidget(frame);
+    content->hide();
+    connect(&dock, &QDockWidget::visibilityChanged, content, [this, content](bool visible) {
+        if (!isMinimized())
+            content->setVisible(visible);
+    });
+}
+
 void MainWindow::connectParts()
 {
     const auto updateActions = [this] { m_commands.updateActions(); };
@@ -133,6 +158,16 @@ void MainWindow::connectParts()
             [this](int slot, const ParamMapping &mapping) {
                 m_latestMapping = {mapping, 0, static_cast<std::uint8_t>(slot)};
             });
+}
+
+void MainWindow::connectSharedPresets()
+{
+    showOnlyInFront(*pane("presetgardenWidget"));
+    SharedPresets::addCommands(m_commands);
+    connect(&m_document, &PipelineModel::presetgardenPresetDropped, m_sharedPresets.get(),
+            &SharedPresets::onPresetDropped);
+    connect(&m_sharedPresets->browser(), &PresetgardenBrowser::pressed, this,
+            [this] { showHelp(HelpTopic::SharedPresets); });
 }
 
 void MainWindow::onPresetAboutToBeExchanged()

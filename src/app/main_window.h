@@ -23,6 +23,7 @@ class QLabel;
 class QTextBrowser;
 class Services;
 struct ServiceAddresses;
+class SharedPresets;
 
 // The editor's window. It joins the workbench and the panes that show it, each of which works
 // without it. Its commands are a question, a call and a message.
@@ -31,10 +32,11 @@ class MainWindow : public QMainWindow
     Q_OBJECT
 
 public:
-    MainWindow();
+    // `sharingService`: its "https://host"; without one no shared presets are found.
+    explicit MainWindow(const QByteArray &sharingService = {});
     ~MainWindow() override;
 
-    // Once, when the window is up. Until then the editor opens no store and asks no host.
+    // Once, when the window is up. Until then the editor opens no store and checks for no update.
     void startServices(const ServiceAddresses &addresses);
 
     Workbench &workbench() { return m_bench; }
@@ -80,10 +82,12 @@ protected:
 private:
     QDockWidget *addPane(Qt::DockWidgetArea area, const char *name, const QString &title,
                          QWidget *content);
+    void showOnlyInFront(QDockWidget &dock);
     QDockWidget *pane(const char *name) const { return findChild<QDockWidget *>(name); }
     void createServices();
     void closeForUpdate(const QUrl &download);
     void connectParts();
+    void connectSharedPresets();
     void onPresetAboutToBeExchanged();
     void onPresetExchanged();
     void onSelectedPipeChanged();
@@ -141,6 +145,7 @@ private:
 
     // In this order the Tab key visits them.
     PipesList *m_palette;
+    std::unique_ptr<SharedPresets> m_sharedPresets;
     PipelineView *m_grid;
     PropertiesPane *m_properties;
     DescriptionPane *m_description;

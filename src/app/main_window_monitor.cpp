@@ -6,8 +6,6 @@
 #include "views/monitor/event_monitor.h"
 #include "views/properties/properties_pane.h"
 
-#include <QVBoxLayout>
-
 namespace {
 
 constexpr int monitorSlot = Workbench::monitorSlot;
@@ -16,19 +14,7 @@ constexpr int monitorSlot = Workbench::monitorSlot;
 
 void MainWindow::connectMonitor()
 {
-    // What lies behind another pane counts as visible, unlike its dock. A dock whose whole content
-    // is hidden would lose its size.
-    QDockWidget *const dock = pane("eventMonitorWidget");
-    auto *const frame = new QWidget;
-    auto *const layout = new QVBoxLayout(frame);
-    layout->setContentsMargins({});
-    layout->addWidget(m_monitor);
-    dock->setWidget(frame);
-    m_monitor->hide();
-    connect(dock, &QDockWidget::visibilityChanged, this, [this](bool visible) {
-        if (!isMinimized())
-            m_monitor->setVisible(visible);
-    });
+    showOnlyInFront(*pane("eventMonitorWidget"));
     connect(m_monitor, &EventMonitor::visibilityChanged, this, &MainWindow::probeSelectedPipe);
     connect(&m_bench, &Workbench::probeSlotReleased, this, &MainWindow::onProbeSlotReleased);
     connect(m_monitor, &EventMonitor::focusGained, this,

@@ -4,6 +4,7 @@
 #include "base/settings.h"
 #include "base/zoom.h"
 #include "model/pipes/value_texts.h"
+#include "sharing/shared_presets.h"
 #include "views/grid/pipeline_view.h"
 #include "views/grid/pipes_list.h"
 #include "views/monitor/event_monitor.h"
@@ -11,6 +12,7 @@
 
 #include <QActionGroup>
 #include <QHeaderView>
+#include <QLayout>
 #include <QTreeView>
 
 namespace {
@@ -28,14 +30,24 @@ void check(const QActionGroup &choices, int value)
         action->setChecked(action->data() == value);
 }
 
+// At each row of tabs but the first, Qt would lay the half-restored window out and lose the sizes.
+bool restorePanes(QMainWindow &window)
+{
+    window.layout()->setEnabled(false);
+    const bool isRestored = window.restoreState(paneLayout.value());
+    window.layout()->setEnabled(true);
+    return isRestored;
+}
+
 } // namespace
 
 void MainWindow::restoreSettings()
 {
     if (!restoreGeometry(windowGeometry.value()))
         resize(1280, 800);
-    // Panes that shared a place already would not get their sizes back.
-    if (!restoreState(paneLayout.value())) {
+    if (!restorePanes(*this)) {
+        tabifyDockWidget(pane("pipesWidget"), pane("presetgardenWidget"));
+        pane("pipesWidget")->raise();
         tabifyDockWidget(pane("eventMonitorWidget"), pane("helpWidget"));
         resizeDocks({pane("pipesWidget"), pane("propertiesWidget")}, {1, 420}, Qt::Horizontal);
         resizeDocks({pane("descriptionWidget")}, {110}, Qt::Vertical);
@@ -44,6 +56,7 @@ void MainWindow::restoreSettings()
     if (const int width = nameWidth.value())
         m_properties->view().header()->resizeSection(property::NameColumn, width);
     m_monitor->loadSettings();
+    m_sharedPresets->browser().loadSettings();
     setZoom(zoom.value());
     setNoteValueDisplay(noteStyle.value());
     setTooltipsShown(tooltips.value());
@@ -57,6 +70,7 @@ void MainWindow::saveSettings() const
     windowGeometry.set(saveGeometry());
     paneLayout.set(saveState());
     m_monitor->saveSettings();
+    m_sharedPresets->browser().saveSettings();
     nameWidth.set(m_properties->view().header()->sectionSize(property::NameColumn));
 }
 
@@ -89,6 +103,7 @@ void MainWindow::onDpiChanged()
 {
     m_grid->onDpiChanged();
     m_monitor->onDpiChanged();
+    m_sharedPresets->browser().onDpiChanged();
     m_palette->onDpiChanged();
     m_palette->setMinimumWidth(m_palette->sizeHintForColumn(0) + 2 * m_palette->frameWidth() +
                                style()->pixelMetric(QStyle::PM_ScrollBarExtent));

@@ -3,7 +3,10 @@
 #include "app/main_window.h"
 #include "model/document/document_context.h"
 #include "model/files/preset_file.h"
+#include "sharing/browser_pane.h"
+#include "sharing/snapshot_source.h"
 
+#include <QApplication>
 #include <QDir>
 #include <QEventLoop>
 #include <QJsonArray>
@@ -17,7 +20,8 @@ namespace {
 
 struct Scenes {
     QStringList names;
-    QString preset; // empty: an empty one
+    QString preset;   // empty: an empty one
+    QString snapshot; // of shared presets
     QDir output;
     QSize windowSize;
 };
@@ -39,6 +43,7 @@ QString readConfiguration(const QString &path, Scenes &scenes)
     scenes.names = json["scenes"].toVariant().toStringList();
     if (json.contains("preset"))
         scenes.preset = fixtures.filePath(json["preset"].toString());
+    scenes.snapshot = fixtures.filePath("presetgarden");
     scenes.output = folder.filePath(json["outputFolder"].toString());
     scenes.windowSize = {json["width"].toInt(1280), json["height"].toInt(800)};
     return scenes.output.mkpath(".") ? QString() : "Cannot make " + scenes.output.path();
@@ -53,6 +58,13 @@ QString openPreset(MainWindow &window, const QString &path)
     return {};
 }
 
+QString loadSnapshot(const MainWindow &window, const QString &folder)
+{
+    PresetgardenModel &model = window.findChild<PresetgardenBrowser *>()->model();
+    const Result<> loaded = PresetgardenSnapshotSource::load(model, folder);
+    return loaded ? QString() : loaded.error();
+}
+
 void handleEvents()
 {
     constexpr int duration = 200; // ms
@@ -61,9 +73,18 @@ void handleEvents()
     loop.exec();
 }
 
+void showSharingScene(const MainWindow &window, const QString &name)
+{
+    window.findChild<QDockWidget *>("presetgardenWidget")->raise();
+    handleEvents(); // until the pane has its size
+    window.findChild<PresetgardenBrowser *>()->applySceneState(name);
+}
+
 QString renderScene(MainWindow &window, const QString &name, const QString &picture)
 {
-    if (name != "main")
+    if (PresetgardenModel::isScene(name))
+        showSharingScene(window, name);
+    else if (name != "main")
         return "Unknown scene: " + name;
     handleEvents();
     return window.grab().save(picture) ? QString() : "Cannot write " + picture;
@@ -72,8 +93,9 @@ QString renderScene(MainWindow &window, const QString &name, const QString &pict
 QString writeReport(const QJsonArray &scenes, const QString &path)
 {
     const QJsonObject report{
-        {"sessionType", qEnvironmentVariable("XDG_SESSION_TYPE")},
-        {"scenes",      scenes                                  },
+        {"sessionType", qEnvironmentVariable("XDG_SESSION_TYPE")         },
+        {"snapshot",    qApp->property("editorUiSnapshot").toJsonObject()},
+        {"scenes",      scenes                                           },
     };
     QFile file(path);
     const bool isWritten = file.open(QIODevice::WriteOnly) &&
@@ -85,6 +107,8 @@ QString render(MainWindow &window, const QString &configurationFile)
 {
     Scenes scenes;
     QString problem = readConfiguration(configurationFile, scenes);
+    if (problem.isEmpty())
+        problem = loadSnapshot(window, scenes.snapshot);
     if (problem.isEmpty() && !scenes.preset.isEmpty())
         problem = openPreset(window, scenes.preset);
     window.resize(scenes.windowSize);

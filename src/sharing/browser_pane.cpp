@@ -79,6 +79,7 @@ PresetgardenBrowser::PresetgardenBrowser(const QByteArray &origin, QWidget *pare
     layout->addWidget(createControls());
     layout->addWidget(m_list, 1);
     createList();
+    setMinimumWidth(m_controls->minimumSizeHint().width()); // also while they are hidden
 
     using Self = PresetgardenBrowser;
     connect(&m_model, &Model::stateChanged, this, &Self::onStateChanged);
@@ -123,6 +124,7 @@ QWidget *PresetgardenBrowser::createControls()
     label->setBuddy(m_orderBy);
     m_search->setPlaceholderText(tr("Search presets..."));
     m_search->setClearButtonEnabled(true);
+    m_search->setMinimumWidth(3 * fontMetrics().horizontalAdvance(m_search->placeholderText()) / 2);
     m_search->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     for (const SortOrder &sort : sortOrders)
         m_orderBy->addItem(tr(sort.label).arg(sort.order == Order::Descending ? "v" : "∧"));

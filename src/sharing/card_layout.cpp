@@ -34,7 +34,8 @@ struct Texts {
 QString patchStatsText(const Patch &patch)
 {
     return Texts::tr("modified: %1, downloads: %2")
-        .arg(modifiedText(patch), QString::number(patch.download_count));
+        .arg(modifiedText(patch), QString::number(patch.download_count))
+        .replace(": ", ":\u00a0"); // a number stays on the line of its name
 }
 
 std::vector<TagChip> chipsOf(const Patch &patch)
@@ -68,12 +69,14 @@ void flowChips(std::vector<TagChip> &chips, const QFontMetricsF &metrics, TextCo
 {
     double used = 0; // of the current line
     for (TagChip &chip : chips) {
-        const QString name = chip.tag.name.simplified().toLower();
-        const double width = metrics.horizontalAdvance(name);
-        if (used > 0 && used + width > column.width) {
+        QString name = chip.tag.name.simplified().toLower();
+        if (used > 0 && used + metrics.horizontalAdvance(name) > column.width) {
             column.top += metrics.lineSpacing();
             used = 0;
+            if (chip.type == TT_PLAIN_TEXT)
+                name.remove(", "); // no line begins with a comma
         }
+        const double width = metrics.horizontalAdvance(name);
         chip.text = metrics.elidedText(name, Qt::ElideRight, column.width);
         chip.rect = {column.left + used, column.top, std::min(width, column.width),
                      metrics.height()};

@@ -14,6 +14,13 @@ using Model = PresetgardenModel;
 
 constexpr std::chrono::milliseconds spinnerStep(100);
 
+const QHash<QString, Model::State> sceneStates{
+    {"presetgarden-loading", Model::STATE_INITIALIZING  },
+    {"presetgarden-loaded",  Model::STATE_IDLING        },
+    {"presetgarden-more",    Model::STATE_QUERYING_MORE },
+    {"presetgarden-error",   Model::STATE_QUERYING_ERROR},
+};
+
 // Of the row that follows the presets in this state.
 std::optional<Model::Type> extraRowType(Model::State state)
 {
@@ -112,15 +119,12 @@ void PresetgardenModel::showSnapshot(std::vector<Preset> presets, int total)
     endResetModel();
 }
 
+bool PresetgardenModel::isScene(const QString &name) { return sceneStates.contains(name); }
+
 void PresetgardenModel::applySceneState(const QString &scene)
 {
-    const QHash<QString, State> states{
-        {"presetgarden-loading", STATE_INITIALIZING  },
-        {"presetgarden-more",    STATE_QUERYING_MORE },
-        {"presetgarden-error",   STATE_QUERYING_ERROR},
-    };
     m_lastResult = RESULT_REQUEST_FAILED;
-    setState(states.value(scene, STATE_IDLING));
+    setState(sceneStates.value(scene, STATE_IDLING));
     m_animation.stop();
     m_spinner = '|';
     emit progressIndicatorUpdated(m_spinner);

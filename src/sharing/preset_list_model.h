@@ -80,6 +80,7 @@ public:
 
     bool isInSnapshotMode() const { return m_isInSnapshotMode; }
     void showSnapshot(std::vector<Preset> presets, int total);
+    static bool isScene(const QString &name);
     void applySceneState(const QString &scene);
 
     QModelIndex index(int row, int column = 0, const QModelIndex &parent = {}) const override;

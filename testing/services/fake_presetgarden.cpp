@@ -74,9 +74,10 @@ bool matches(const QJsonObject &patch, const httplib::Request &request)
 
 } // namespace
 
-FakePresetgarden::FakePresetgarden(int port)
+FakePresetgarden::FakePresetgarden(Security security, int port)
     : m_patches(QJsonDocument::fromJson(fileBytes(fixture("page.json"))).array()),
-      m_server(std::make_unique<LoopbackServer>(LoopbackServer::Tls))
+      m_server(std::make_unique<LoopbackServer>(security == Tls ? LoopbackServer::Tls
+                                                                : LoopbackServer::Plain))
 {
     const QJsonArray manifest =
         QJsonDocument::fromJson(fileBytes(fixture("snapshot.json")))["patches"].toArray();

@@ -15,7 +15,7 @@ struct Request;
 struct Response;
 } // namespace httplib
 
-// The sharing service, over TLS. It lists, filters, sorts and delivers the eight presets of
+// The sharing service. It lists, filters, sorts and delivers the eight presets of
 // testing/fixtures/presetgarden, unless a test makes it answer otherwise or not at all.
 class FakePresetgarden
 {
@@ -26,7 +26,9 @@ public:
         QMap<QByteArray, QByteArray> headers = {};
     };
 
-    explicit FakePresetgarden(int port = 0); // 0: any free port
+    enum Security { Plain, Tls };
+
+    explicit FakePresetgarden(Security security = Tls, int port = 0); // 0: any free port
     ~FakePresetgarden();
 
     static QString snapshotFolder();

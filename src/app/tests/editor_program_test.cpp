@@ -39,6 +39,7 @@ private slots:
     void refusesWrongArguments_data();
     void refusesWrongArguments();
     void opensAPresetAndRendersScenes();
+    void rendersSharedPresets();
     void refusesUnknownScenes();
     void tellsWhenTheReportIsNotWritten();
 
@@ -69,6 +70,7 @@ void EditorProgramTest::refusesWrongArguments()
 
 QString EditorProgramTest::configuration(const QString &scene) const
 {
+    QFile::link(ZX_FIXTURES "/presetgarden", m_folder.filePath("presetgarden"));
     const QJsonObject json{
         {"fixtureRoot",  "."              },
         {"outputFolder", "pictures"       },
@@ -90,6 +92,20 @@ void EditorProgramTest::opensAPresetAndRendersScenes()
     QCOMPARE(QImage(m_folder.filePath("pictures/main.png")).size(), QSize(900, 800));
     QVERIFY(QFile::exists(m_folder.filePath("pictures/report.json")));
     QVERIFY(!settings.exists("Vornik"));
+}
+
+void EditorProgramTest::rendersSharedPresets()
+{
+    QList<QImage> pictures;
+    for (const QString state : {"loading", "loaded", "more", "error"}) {
+        const QString scene = "presetgarden-" + state;
+        const Ended ended = runEditor({"--ui-test-config", configuration(scene)});
+        QVERIFY2(ended.status == 0, qPrintable(ended.errors));
+        const QImage picture(m_folder.filePath("pictures/" + scene + ".png"));
+        QVERIFY2(!picture.isNull() && !pictures.contains(picture), qPrintable(scene));
+        pictures += picture;
+    }
+    QVERIFY(fileBytes(m_folder.filePath("pictures/report.json")).contains("capturedAt"));
 }
 
 void EditorProgramTest::refusesUnknownScenes()

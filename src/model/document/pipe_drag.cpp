@@ -132,6 +132,8 @@ std::optional<CommentDrag> readComment(const QMimeData &data)
     return comment;
 }
 
+bool isSharedPreset(const QMimeData &data) { return data.inherits("PresetgardenFileMimeData"); }
+
 bool isFrom(const QMimeData &data, quint64 token)
 {
     QDataStream stream(data.data(ownerFormat));

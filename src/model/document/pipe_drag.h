@@ -33,6 +33,7 @@ void writeOwner(QMimeData &data, quint64 token);
 
 std::optional<PipeDrag> readPipes(const QMimeData &data); // at least one pipe
 std::optional<CommentDrag> readComment(const QMimeData &data);
+bool isSharedPreset(const QMimeData &data); // from the pane of this very program
 bool isFrom(const QMimeData &data, quint64 token);
 
 } // namespace drag

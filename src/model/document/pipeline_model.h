@@ -245,6 +245,8 @@ signals:
     void versionChanged(std::size_t version);
     // A pipe was dropped on the cell.
     void pipeTouched(const QModelIndex &index, const pipe_t &pipe, pipe_id_t id);
+    // The receiver inserts the preset; the data lives no longer than the call.
+    void presetgardenPresetDropped(const QModelIndex &row, const QMimeData *data);
     void pipeChanged(const QModelIndex &index);
     void pipeRemoved(const QModelIndex &index);
     void pipeSelectionChanged(const QModelIndex &index); // views make the cell current

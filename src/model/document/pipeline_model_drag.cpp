@@ -31,7 +31,10 @@ Qt::DropActions PipelineModel::supportedDragActions() const
 
 Qt::DropActions PipelineModel::supportedDropActions() const { return supportedDragActions(); }
 
-QStringList PipelineModel::mimeTypes() const { return {drag::pipesFormat, drag::commentFormat}; }
+QStringList PipelineModel::mimeTypes() const
+{
+    return {drag::pipesFormat, drag::commentFormat, drag::sharedPresetFormat};
+}
 
 QMimeData *PipelineModel::mimeData(const QModelIndexList &indexes) const
 {
@@ -74,6 +77,8 @@ bool PipelineModel::canDropMimeData(const QMimeData *data, Qt::DropAction action
     const bool copies = action == Qt::CopyAction;
     if (!data || !isEditAllowed(MoveEdit) || (copies && !isEditAllowed(AddEdit)))
         return false;
+    if (drag::isSharedPreset(*data))
+        return true;
     const bool isOwn = drag::isFrom(*data, ownerToken());
     if (const std::optional<CommentDrag> comment = drag::readComment(*data)) {
         if (isOwn && !copies)
@@ -124,6 +129,10 @@ bool PipelineModel::dropMimeData(const QMimeData *data, Qt::DropAction action, i
 std::optional<EditLosses> PipelineModel::drop(const QMimeData &data, Qt::DropAction action,
                                               Cell target, Qt::KeyboardModifiers modifiers)
 {
+    if (drag::isSharedPreset(data)) {
+        emit presetgardenPresetDropped(index(target.row, 0), &data);
+        return EditLosses();
+    }
     const bool moves = action == Qt::MoveAction && drag::isFrom(data, ownerToken());
     if (const std::optional<CommentDrag> comment = drag::readComment(data)) {
         const QModelIndex place = index(target.row, 0);

@@ -5,6 +5,7 @@
 #include "model/document/pipeline_model.h"
 #include "model/document/synced_pipe_names.h"
 #include "model/dummy_sync.h"
+#include "views/description/description_browser.h"
 #include "views/dialogs/port_name_widgets.h"
 #include "views/grid/pipeline_view.h"
 #include "views/properties/properties_pane.h"
@@ -21,6 +22,25 @@ namespace {
 
 const Setting<QByteArray> savedGeometry{"insertpreviewwindow/geometry"};
 constexpr int propertiesLetters = 42; // that their table has room for at first
+
+QWidget *withDescription(QWidget *views, const IModelDataProvider::Description &description)
+{
+    constexpr int heightAtFirst = 150;
+    if (description.html.isEmpty())
+        return views;
+    auto *const text = new PGDescriptionBrowser;
+    text->setObjectName("previewDescription");
+    text->setImage(description.image);
+    text->setHtml(description.html);
+
+    auto *const both = new QSplitter(Qt::Vertical);
+    both->setChildrenCollapsible(false);
+    both->addWidget(text);
+    both->addWidget(views);
+    both->setStretchFactor(1, 1);
+    both->setSizes({heightAtFirst, 1});
+    return both;
+}
 
 } // namespace
 
@@ -49,7 +69,7 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
     setObjectName("InsertPreviewWindow");
     setWindowTitle((insertion.atEnd ? tr("Append %1") : tr("Insert %1")).arg(insertion.title));
     auto *const layout = new QVBoxLayout(this);
-    layout->addWidget(createViews(provider), 1);
+    layout->addWidget(withDescription(createViews(provider), insertion.description), 1);
     layout->addLayout(layOutEnd(insertion.atEnd));
     m_insert->setDefault(true);
     addShortcut("Ctrl+Z", &QUndoStack::undo);

@@ -123,14 +123,17 @@ void PipelineView::endDragOver()
 QRect PipelineView::dropBar(const QDropEvent &event, const QModelIndex &target) const
 {
     const QMimeData &data = *event.mimeData();
+    const int row = target.row(), width = qRound(4 * zoomedDpi());
+    const QRect place = visualRect(target);
+    if (drag::isSharedPreset(data))
+        return {0, place.top(), viewport()->width(), width};
+
     const std::optional<PipeDrag> pipes = drag::readPipes(data);
     const std::optional<CommentDrag> comment = drag::readComment(data);
     const Cell source = comment ? Cell{comment->sourceRow, 0} : pipes->source;
     const bool movesRow = source.column == 0 && event.dropAction() == Qt::MoveAction &&
                           drag::isFrom(data, m_document->ownerToken());
     const MidiPipelineTableModel &table = m_document->table();
-    const int row = target.row(), width = qRound(4 * zoomedDpi());
-    const QRect place = visualRect(target);
 
     if (!comment && !movesRow &&
         !m_document->startsPipeline(pipes->pipes.front().record, {row, target.column()})) {

@@ -5,33 +5,36 @@
 
 #include <QFileInfo>
 
-bool PresetInserter::insertPresetFromFile(int row) const
+using enum InsertResult;
+
+InsertResult PresetInserter::insertPresetFromFile(int row) const
 {
     const QString path = m_provider.askFileName();
     if (path.isEmpty())
-        return false;
+        return NothingLoaded;
     const Result<QByteArray> file = PresetFile::bytesOf(path);
     if (!file)
         showError(m_parent, file.error());
-    return file && insertPresetFrom(QFileInfo(path).completeBaseName(), row, *file);
+    return file ? insertPresetFrom(QFileInfo(path).completeBaseName(), row, *file) : NothingLoaded;
 }
 
-bool PresetInserter::insertPresetFrom(const QString &title, int row, const QByteArray &file) const
+InsertResult PresetInserter::insertPresetFrom(const QString &title, int row, const QByteArray &file,
+                                              const Description &description) const
 {
     const std::optional<PresetContent> preset =
         reportLoading(PresetFile(DocumentContext(m_document)).parse(file), m_parent);
-    return preset && insertContent(title, row, *preset);
+    return preset ? insertContent(title, row, *preset, description) : NothingLoaded;
 }
 
 // A failed download has no message here: the lost link has its own.
-bool PresetInserter::insertStoredPreset(int row, int slot) const
+InsertResult PresetInserter::insertStoredPreset(int row, int slot) const
 {
     ISync &device = m_document.getSync();
     if (!(device.storedPresetMask() >> slot & 1))
-        return false;
+        return NothingLoaded;
     const ISync::Download pipes = device.download(slot);
     if (!pipes)
-        return false;
+        return NothingLoaded;
     PresetContent preset(**pipes);
     preset.description = device.presetName(slot);
     device.downloadPresetPortNames(preset.portNames[PresetNames], slot);
@@ -40,20 +43,22 @@ bool PresetInserter::insertStoredPreset(int row, int slot) const
     return insertContent(tr("Preset %1").arg(slot + 1), row, preset);
 }
 
-bool PresetInserter::insertContent(const QString &title, int row, const PresetContent &preset) const
+InsertResult PresetInserter::insertContent(const QString &title, int row,
+                                           const PresetContent &preset,
+                                           const Description &description) const
 {
     const bool atEnd = row < 0 || row >= m_document.table().getRowCount();
     const MidiMappings &mappings = m_document.getMappings();
     const std::shared_ptr<PipelineModel> chosen = m_provider.loadForInsertion(
-        {atEnd, title, m_document.freePipeSlots(), mappings.freeCount()}, preset);
+        {atEnd, title, m_document.freePipeSlots(), mappings.freeCount(), description}, preset);
     if (!chosen)
-        return false;
+        return NothingLoaded;
 
     const Result<EditLosses> losses = m_document.insertPreset(*chosen, m_document.index(row, 0));
     const auto warn = [this](const QString &text) { showWarning(m_parent, tr("Warning!"), text); };
     if (!losses) {
         warn(losses.error());
-        return false;
+        return m_document.isEditKindAllowed(PipelineModel::AddEdit) ? NoRoom : NotAllowed;
     }
     if (losses->comments > 0)
         warn(PipelineModel::commentsExceedCapacity);
@@ -61,7 +66,7 @@ bool PresetInserter::insertContent(const QString &title, int row, const PresetCo
         warn(tr("The pipelines were inserted, but not all mapped parameters could be imported, as "
                 "their count reached the limit of %1 in a preset.")
                  .arg(mappings.maxMappings()));
-    return true;
+    return losses->mappings > 0 ? MappingsLost : Done;
 }
 
 std::optional<PresetContent> reportLoading(const Result<LoadedPreset> &loaded, QWidget *parent)

@@ -3,14 +3,23 @@
 #include "model/document/pipeline_model.h"
 #include "model/files/preset_file.h"
 
+#include <QImage>
+
 // What the window does for presets that are inserted into the open one.
 class IModelDataProvider
 {
 public:
+    // What is known of a shared preset, for a PGDescriptionBrowser.
+    struct Description {
+        QString html; // empty: the preset is no shared one
+        QImage image;
+    };
+
     struct Insertion {
         bool atEnd;
         QString title;
         int freePipeSlots, freeMappings;
+        Description description = {};
     };
 
     virtual QString askFileName() = 0; // empty: cancelled
@@ -21,6 +30,9 @@ public:
 protected:
     ~IModelDataProvider() = default;
 };
+
+// Usage events carry these as numbers.
+enum class InsertResult { Done, NoRoom, MappingsLost, NotAllowed, NothingLoaded };
 
 // Inserts another preset into the document above `row`, or at its end for a row that it does not
 // have, and tells the user what went wrong or was left out.
@@ -33,11 +45,14 @@ public:
         : m_document(document), m_provider(provider), m_parent(parent)
     {}
 
-    // Each is true when the preset was inserted.
-    bool insertPresetFromFile(int row) const;
-    bool insertPresetFrom(const QString &title, int row, const QByteArray &file) const;
-    bool insertStoredPreset(int row, int slot) const; // of the device
-    bool insertContent(const QString &title, int row, const PresetContent &preset) const;
+    using Description = IModelDataProvider::Description;
+
+    InsertResult insertPresetFromFile(int row) const;
+    InsertResult insertPresetFrom(const QString &title, int row, const QByteArray &file,
+                                  const Description &description = {}) const;
+    InsertResult insertStoredPreset(int row, int slot) const; // of the device
+    InsertResult insertContent(const QString &title, int row, const PresetContent &preset,
+                               const Description &description = {}) const;
 
 private:
     PipelineModel &m_document;

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "sharing/browser_pane.h"
+#include "views/grid/preset_inserter.h"
+
+class Commands;
+
+class QMimeData;
+
+// Takes shared presets from their pane into the open preset. Delete it while the window is still
+// whole: it handles events until the pane's last request has ended.
+class SharedPresets final : public QObject
+{
+    Q_OBJECT
+
+public:
+    // `origin`: the service's "https://host". The pane is a child of the window.
+    SharedPresets(const QByteArray &origin, const PresetInserter &inserter, QWidget &window);
+    ~SharedPresets() override;
+
+    PresetgardenBrowser &browser() const { return *m_browser; }
+    static void addCommands(Commands &commands);
+
+public slots:
+    // `row`: an index of the open preset.
+    void onPresetDropped(const QModelIndex &row, const QMimeData *data);
+
+private:
+    enum class Source { Activated, Dropped };
+
+    // Above the row; at the end for -1.
+    void insertSharedPreset(const PresetDownload &download, int row, Source source);
+
+    QWidget &m_window;
+    const PresetInserter m_inserter;
+    PresetgardenBrowser *const m_browser;
+};
