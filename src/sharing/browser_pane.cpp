@@ -245,17 +245,15 @@ void PresetgardenBrowser::showList(bool isShown)
 {
     QWidget *const focus = QApplication::focusWidget();
     const bool movesFocus = isAncestorOf(focus) && isShown == m_list->isHidden();
+    if (movesFocus)
+        focus->clearFocus(); // hiding would pass it on to the next pane
+    if (movesFocus && !isShown)
+        m_focused = focus;
     m_statusFrame->setVisible(!isShown);
     m_controls->setVisible(isShown);
     m_list->setVisible(isShown);
-    if (!movesFocus)
-        return;
-    if (isShown) {
-        m_focused->setFocus();
-    } else {
-        m_focused = focus;
-        m_statusFrame->setFocus();
-    }
+    if (movesFocus)
+        (isShown ? m_focused : m_statusFrame)->setFocus();
 }
 
 void PresetgardenBrowser::onProgressIndicatorUpdated(char c)
@@ -274,6 +272,7 @@ void PresetgardenBrowser::onPatchActivated(const QModelIndex &index)
 {
     if (Model::rowType(index) != Model::TYPE_ITEM)
         return;
+    m_list->clearFocus();
     setEnabled(false);
     m_model.downloadPatch(index);
 }
@@ -282,8 +281,8 @@ void PresetgardenBrowser::onPatchDownloaded(const QPersistentModelIndex &index,
                                             const PresetDownload &download)
 {
     setEnabled(true);
-    if (!index.isValid())
-        return;
-    m_list->setFocus(); // it lost that when the pane was disabled
-    emit patchDownloaded(download);
+    if (!window()->focusWidget())
+        m_list->setFocus();
+    if (index.isValid())
+        emit patchDownloaded(download);
 }

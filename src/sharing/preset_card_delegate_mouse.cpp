@@ -102,7 +102,10 @@ void PresetgardenItemDelegate::startDrag(const QPersistentModelIndex &index)
     drag->setHotSpot(image.contains(grabbed) ? grabbed - image.topLeft().toPoint()
                                              : QPoint(offset, offset));
     hover({});
+    m_view.clearFocus(); // disabling would pass it on to the next pane
     m_view.setEnabled(false);
     drag->exec(Qt::CopyAction);
     m_view.setEnabled(true);
+    if (!m_view.window()->focusWidget())
+        m_view.setFocus();
 }
