@@ -106,7 +106,7 @@ private:
     {
         if (!askAndCount(request::writeMappingHead(slot, m_mappings.getListHead(slot))))
             return false;
-        return std::ranges::all_of(m_mappings.chain(slot), [this](std::uint16_t id) {
+        return std::ranges::all_of(m_mappings.linkedRecords(slot), [this](std::uint16_t id) {
             ParamMapping mapping;
             m_mappings.getEntry(id, mapping);
             return askAndCount(request::writeMapping(id, mapping));

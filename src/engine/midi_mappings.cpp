@@ -32,12 +32,21 @@ bool MidiMappings::isEmpty() const
 
 MidiMappings::Walk MidiMappings::chain(int slot) const
 {
-    return {*this, ifUsed(getListHead(slot)), &MidiMappings::nextInChain};
+    return {*this, firstUsed(getListHead(slot)), &MidiMappings::nextInChain};
 }
 
-std::uint16_t MidiMappings::ifUsed(std::uint16_t id) const
+MidiMappings::Walk MidiMappings::linkedRecords(int slot) const
 {
-    return id < capacity() && m_records[id].pipe != 0 ? id : 0;
+    return {*this, getListHead(slot), &MidiMappings::nextRecord};
+}
+
+std::uint16_t MidiMappings::firstUsed(std::uint16_t id) const
+{
+    for (const std::uint16_t other : Walk(*this, id, &MidiMappings::nextRecord)) {
+        if (m_records[other].pipe != 0)
+            return other;
+    }
+    return 0;
 }
 
 bool MidiMappings::hasMappingsForPipe(pipe_id_t pipe) const
@@ -149,7 +158,7 @@ void MidiMappings::fillFrom(const MidiMappings &other)
     for (int slot = 0; slot < slotCount; ++slot) {
         if (const std::uint16_t head = other.getListHead(slot); head != 0 && head < capacity())
             link(slot, 0, head);
-        for (const std::uint16_t id : other.chain(slot)) {
+        for (const std::uint16_t id : other.linkedRecords(slot)) {
             if (id < capacity())
                 setRecord(id, other.m_records[id]);
         }

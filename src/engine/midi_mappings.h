@@ -52,7 +52,9 @@ public:
     bool isEmpty() const;
     bool isFull() const { return freeCount() <= 0; }
 
-    Walk chain(int slot) const; // the mappings of one slot, in order; ends at a free record
+    Walk chain(int slot) const; // the mappings of one slot, in order
+    // For copying a list as it is: with the free records that a damaged list may lead through.
+    Walk linkedRecords(int slot) const;
     bool hasMappingsForPipe(pipe_id_t pipe) const;
     std::vector<param_info_t> mappingsOfPipe(pipe_id_t pipe) const; // the last one found first
 
@@ -79,8 +81,9 @@ public:
     std::uint8_t &lastValue(std::uint16_t id) { return m_lastValues[id]; }
 
 private:
-    std::uint16_t nextInChain(std::uint16_t id) const { return ifUsed(m_records[id].next()); }
-    std::uint16_t ifUsed(std::uint16_t id) const;
+    std::uint16_t nextRecord(std::uint16_t id) const { return m_records[id].next(); }
+    std::uint16_t nextInChain(std::uint16_t id) const { return firstUsed(nextRecord(id)); }
+    std::uint16_t firstUsed(std::uint16_t id) const; // this record or one that follows it; 0: none
     void link(int slot, std::uint16_t previous, std::uint16_t id); // previous 0: as the head
     void setRecord(std::uint16_t id, const ParamMapping &record);
     void beginEdit();

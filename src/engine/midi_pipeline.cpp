@@ -66,10 +66,18 @@ void MidiPipeline::setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
     PipeGraph(m_pipes).setParam(liveContext(id), param, value);
     if (m_status != Ok)
         m_end = first;
+    checkRouting(id);
     if (m_end == first)
         return;
     report({.pipe = id, .cause = PipeActivity::ParamChange, .param = param, .value = value}, first);
     leavePipe(id, first);
+}
+
+// PipeGraph looks for a loop in one chain only, but in a damaged store chains may share a pipe.
+void MidiPipeline::checkRouting(pipe_id_t changed)
+{
+    if (pipe_has_port(m_pipes.pipe(changed)))
+        validate();
 }
 
 std::uint32_t MidiPipeline::getParam(pipe_id_t id, ParamIndex param)
@@ -98,6 +106,8 @@ void MidiPipeline::send(const midi_event_t &event)
 
 void MidiPipeline::enterPort(const midi_event_t &event)
 {
+    if (m_status != Ok) // a changed port has just closed a loop
+        return;
     for (const pipe_id_t id : m_pipes.portList(event.cable())) {
         const pipe_t &pipe = m_pipes.pipe(id);
         if (pipe.kind() != kind::input || !pipe.isActive())
@@ -112,9 +122,12 @@ void MidiPipeline::runChain(pipe_id_t pipe, int first)
 {
     const int begin = first;
     pipe_id_t last = 0;
-    for (; m_pipes.pipe(pipe).kind() != 0 && first != m_end; pipe = m_pipes.pipe(pipe).next()) {
-        first = runPipe(pipe, first);
-        last = pipe;
+    // The check sees no ring that no list leads to, so the walk has to end by itself.
+    for (const pipe_id_t id : m_pipes.chain(pipe)) {
+        if (first == m_end)
+            break;
+        first = runPipe(id, first);
+        last = id;
     }
     if (m_pipes.pipe(last).kind() == kind::output && m_pipes.pipe(last).isActive())
         deliver(first);
@@ -201,12 +214,14 @@ void MidiPipeline::applyMapping(std::uint16_t id, const midi_event_t &event)
     const auto value = mapping_convert(mapping, event, last);
     const bool hasChanged = value && kind->applyMapping(context, mapping, *value);
     m_mappings.lastValue(id) = last;
-    if (hasChanged)
+    if (hasChanged) {
         PipeGraph(m_pipes).updateRouting(mapping.pipe, record);
-    if (m_end != first) {
-        report({.pipe = mapping.pipe, .cause = PipeActivity::Mapping, .event = event}, first);
-        leavePipe(mapping.pipe, first);
+        checkRouting(mapping.pipe);
     }
+    if (value)
+        report({.pipe = mapping.pipe, .cause = PipeActivity::Mapping, .event = event}, first);
+    if (m_end != first)
+        leavePipe(mapping.pipe, first);
     mapping.setBusy(false);
 }
 

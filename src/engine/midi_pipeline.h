@@ -50,6 +50,7 @@ private:
     void enterPort(const midi_event_t &event);
     bool isTaken(const midi_event_t &event); // by a mapping, and no pipe is to see it
     void applyMapping(std::uint16_t id, const midi_event_t &event);
+    void checkRouting(pipe_id_t changed);
     void informClocks(const midi_event_t &event);
     void trackSelection(const midi_event_t &event);
     void report(const PipeActivity &activity, int firstSent);

@@ -10,7 +10,7 @@ struct PipeActivity {
     enum Cause {
         Event,        // reached the pipe
         Tick,         // of its timer
-        Mapping,      // `event` changed a mapped parameter
+        Mapping,      // `event` gave its value to a mapped parameter
         ParamChange,  // `param` became `value`
         SkippedEvent, // a mapping kept it from this Input pipe
     };

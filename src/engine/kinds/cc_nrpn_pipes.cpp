@@ -42,7 +42,7 @@ private:
             wanted.set(Limits(pipe).clamp(withPart(wanted.number, part, event.data2())));
         if (!takesChannel(pipe, event) || !updatesOn(pipe, part))
             return;
-        sendValue(context, event.channel());
+        sendValue(context, event.channel(), hasLikeBehind(context));
         context.recordChanged();
     }
 
@@ -115,7 +115,8 @@ private:
                number.msb == paramMSB.read(pipe) && number.lsb == paramLSB.read(pipe);
     }
 
-    // They may answer the same event, and select something else before this pipe's data arrives.
+    // A CC RPN or CC NRPN pipe further on may answer the same event, and select its own parameter
+    // before the data of this pipe arrives.
     static bool hasLikeBehind(const PipeContext &context)
     {
         for (const pipe_id_t id : context.pipes->chain(context.pipe->next())) {
@@ -128,6 +129,11 @@ private:
 
     void sendValue(const PipeContext &context, int channel) const override
     {
+        sendValue(context, channel, false);
+    }
+
+    void sendValue(const PipeContext &context, int channel, bool mustSelect) const
+    {
         const pipe_t &pipe = *context.pipe;
         auto &state = context.stateAs<CCValueState>();
         if (!pipe.isActive() || state.isHeldBack)
@@ -139,7 +145,7 @@ private:
         const ParamSelection selection = selectionAtOutput(context, channel);
         const ParamSelection::Number &number = numberIn(selection);
         const bool selectsBoth =
-            alwaysSelects.read(pipe) || selection.isRpn != m_isRpn || hasLikeBehind(context);
+            mustSelect || alwaysSelects.read(pipe) || selection.isRpn != m_isRpn;
         if (selectsBoth || number.msb != paramMSB.read(pipe))
             send(selectMSB, paramMSB.read(pipe));
         if (selectsBoth || number.lsb != paramLSB.read(pipe))

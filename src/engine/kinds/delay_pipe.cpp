@@ -14,13 +14,17 @@ constexpr Field delayTime{0, 0, 16}, repetitions{3, 0, 8}, noteLength{4, 0, 16},
     dryWet{7, 0, 8}, infinite{8, 0, 1}, sync{8, 1, 1}, fixedLength{8, 2, 1}, overdub{8, 3, 1},
     pitchShift{9, 0, 8, true};
 
+constexpr Rule upTo255Squared = [](std::uint32_t control) {
+    return (255 * control * control + 126) / (127 * 127);
+};
+
 constexpr ParamIndex delayParam = 1, lengthParam = 2, syncParam = 7;
 
 // clang-format off
 constexpr ParamRow delayParams[] = {
     {delayParam,  delayTime,   same,  squared<4, 12500>},
     {lengthParam, noteLength,  same,  squared<4, 12500>},
-    {3,           repetitions, same,  squared<0, 255>},
+    {3,           repetitions, same,  upTo255Squared},
     {4,           feedback,    same,  upTo<255>},
     {5,           dryWet,      same,  upTo<255>},
     {6,           infinite,    onOff, upperHalf},
@@ -33,9 +37,10 @@ constexpr ParamRow delayParams[] = {
 
 // A note that was played, and is played again and again.
 struct Echo {
-    std::uint16_t start;  // of the last time
-    std::uint16_t length; // as it was played; 0: its key is down
-    std::uint8_t note, velocity, left;
+    std::uint16_t start;  // when it was played or repeated last
+    std::uint16_t length; // of the note as it was played; 0: its key is still down
+    std::uint8_t note, velocity;
+    std::uint8_t left; // repetitions
     std::uint8_t channel : 4, isSounding : 1;
     std::uint8_t isPlayedOver : 1; // by a key that is down and records no echo
 
@@ -46,7 +51,7 @@ using Echoes = BoundedList<Echo, 33>;
 
 struct DelayState {
     Echoes echoes;
-    std::uint16_t clocks, lastClock; // how many came, and when the last one did
+    std::uint16_t clocks, lastClock; // the count of MIDI clocks, and the time of the last
 };
 
 bool isAny(const Echo &) { return true; }
@@ -112,8 +117,8 @@ public:
         } else if (type == filter_type::stop) {
             endEchoes(context);
         }
-        if (const ChannelSet silenced = midi_packet_is_all_notes_off(event))
-            releaseKeys(context, silenced);
+        if (const ChannelSet released = midi_packet_is_internal_control(event))
+            releaseKeys(context, released);
         context.send(event);
     }
 
@@ -220,21 +225,25 @@ private:
         }
     }
 
-    static void releaseKey(const PipeContext &context, Echo &echo)
+    static void measureLength(const PipeContext &context, Echo &echo)
     {
         if (isHeld(echo))
             echo.length = std::max<std::uint16_t>(ageOf(context, echo), 1);
+    }
+
+    static void releaseKey(const PipeContext &context, Echo &echo)
+    {
+        measureLength(context, echo);
         echo.isPlayedOver = false;
     }
 
-    // Whatever sounds on the channels is about to end.
+    // No Note Offs will come for the keys on these channels. Their notes still get the Note Offs of
+    // this pipe: the release may not reach the channel on which they sound in the end.
     static void releaseKeys(const PipeContext &context, ChannelSet channels)
     {
         for (Echo &echo : context.stateAs<DelayState>().echoes) {
-            if (!(channels >> echo.channel & 1))
-                continue;
-            releaseKey(context, echo);
-            echo.isSounding = false;
+            if (channels >> echo.channel & 1)
+                releaseKey(context, echo);
         }
     }
 
@@ -253,7 +262,7 @@ private:
         }
     }
 
-    // False: it was the last time.
+    // False: the echo has run out and is to be removed.
     static bool playEcho(const PipeContext &context, Echo &echo)
     {
         const pipe_t &pipe = *context.pipe;
@@ -267,43 +276,46 @@ private:
             return true;
         }
 
-        // A key that is recorded replaces the older echoes of its note.
-        const Echo *const newest = find(context, echo.channel, echo.note, isHeld);
-        if (newest && newest != &echo && !echo.isPlayedOver)
+        // A key that is being recorded replaces the older echoes of its note.
+        const Echo *const newest = find(context, echo.channel, echo.note, isAny);
+        if (newest != &echo && isHeld(*newest) && !echo.isPlayedOver)
             return false;
-        return repeat(context, echo);
+        const int velocity = nextVelocity(pipe, echo.velocity);
+        if (echo.left != 0 && velocity != 0) {
+            repeat(context, echo, velocity);
+            return true;
+        }
+        echo.left = 0;
+        echo.start = now(context);
+        return echo.isPlayedOver;
     }
 
-    static bool repeat(const PipeContext &context, Echo &echo)
+    static void repeat(const PipeContext &context, Echo &echo, int velocity)
     {
         const pipe_t &pipe = *context.pipe;
-        const int note = echo.note + static_cast<int>(pitchShift.read(pipe));
-        const int velocity = nextVelocity(pipe, echo.velocity);
-        const int wet = wetVelocity(pipe, velocity);
-        const bool isHeard = echo.left != 0 && wet != 0 && note >= 0 && note < 128;
-        if (!isHeard)
-            echo.left = 0;
-        else if (!infinite.read(pipe))
+        if (!infinite.read(pipe))
             echo.left = static_cast<std::uint8_t>(std::min(echo.left - 1u, repetitions.read(pipe)));
         echo.velocity = static_cast<std::uint8_t>(velocity);
-
-        // Only an echo cuts off a key that is held.
-        if (!isHeard || echo.isPlayedOver) {
-            echo.start = now(context);
-            return echo.isKeyDown();
-        }
-        releaseKey(context, echo);
-        silence(context, echo);
+        measureLength(context, echo);
         echo.start = now(context);
+        if (echo.isPlayedOver)
+            return;
+
+        silence(context, echo);
+        const int note = echo.note + static_cast<int>(pitchShift.read(pipe));
+        const int wet = wetVelocity(pipe, velocity);
+        if (wet == 0 || note < 0 || note > 127) {
+            echo.left = 0;
+            return;
+        }
         if (Echo *const other = find(context, echo.channel, note, isPlaying)) {
             if (other->isPlayedOver)
-                return true;
+                return;
             silence(context, *other);
         }
         echo.note = static_cast<std::uint8_t>(note);
         echo.isSounding = true;
         context.send(midi_event_t::noteOn(echo.channel, note, wet));
-        return true;
     }
 
     // Keeps each echo at its place between two repetitions.
@@ -338,9 +350,9 @@ private:
     {
         const pipe_t &pipe = *context.pipe;
         int note = event.data1(), velocity = event.data2();
-        if (const int dry = dryVelocity(pipe, velocity))
-            context.send(event.withData2(dry));
         const std::uint32_t count = repetitions.read(pipe);
+        if (const int dry = dryVelocity(pipe, velocity); dry > 0 || count > 0)
+            context.send(event.withData2(dry));
         if (count > 0)
             context.send(midi_event_t::noteOff(event.channel(), note));
         for (std::uint32_t i = 0; i < count; ++i) {

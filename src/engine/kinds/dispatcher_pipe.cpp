@@ -46,7 +46,7 @@ using Voices = BoundedList<Voice, 32>;
 
 struct DispatcherState {
     Voices voices;  // each on a channel of its own, the oldest first
-    Voices surplus; // those that found none free
+    Voices surplus; // notes without such a channel: they found none free, or began in bypass
     std::uint16_t graceLeft;
     std::uint8_t cursor;
     bool isDownward; // Ping Pong
@@ -88,7 +88,7 @@ public:
         BasePipe::setParam(context, param, value);
         if (!context.isLive() || *context.pipe == before)
             return;
-        if (param == 0 || (param <= lastChannelParam && before.isActive()))
+        if (param <= lastChannelParam && before.isActive())
             endNotes(context);
         else if (param == algorithmParam && algorithm.read(before) <= Chord)
             context.stateAs<DispatcherState>().graceLeft = 0; // its notes sound already
@@ -97,7 +97,7 @@ public:
     void process(const PipeContext &context, const midi_event_t &event) const override
     {
         if (!context.pipe->isActive())
-            return context.send(event);
+            return passInBypass(context, event);
         if (event.isNoteOn())
             return startNote(context, event);
         if (event.isNoteOff())
@@ -127,6 +127,22 @@ public:
     }
 
 private:
+    // When bypass ends under a held key, its Note Off must still go where its Note On went.
+    static void passInBypass(const PipeContext &context, const midi_event_t &event)
+    {
+        Voices &passed = context.stateAs<DispatcherState>().surplus;
+        if (event.isNoteOn() || event.isNoteOff())
+            passed.removeIf([&](const Voice &voice) { return voice.isOf(event); });
+        if (event.isNoteOn())
+            addVoice(passed, event, event.channel());
+        context.send(event);
+    }
+
+    static int surplusChannelOf(const PipeContext &context) // negative: none
+    {
+        return static_cast<int>(surplusChannel.read(*context.pipe));
+    }
+
     static void startNote(const PipeContext &context, const midi_event_t &event)
     {
         const pipe_t &pipe = *context.pipe;
@@ -152,21 +168,21 @@ private:
         auto &state = context.stateAs<DispatcherState>();
         if (state.voices.isEmpty()) // no channel is in use
             return;
-        int channel = static_cast<int>(surplusChannel.read(*context.pipe));
+        int channel = surplusChannelOf(context);
         Voices &voices = channel >= 0 ? state.surplus : state.voices;
         if (channel < 0) {
             const Voice oldest = voices.takeFirst();
             context.send(oldest.noteOff());
             channel = oldest.channel;
         }
-        if (addVoice(voices, event, channel))
-            context.send(event.withChannel(channel));
+        addVoice(voices, event, channel); // a note that finds no room ends on the surplus channel
+        context.send(event.withChannel(channel));
     }
 
-    static bool addVoice(Voices &voices, const midi_event_t &event, int channel)
+    static void addVoice(Voices &voices, const midi_event_t &event, int channel)
     {
-        return voices.append({static_cast<std::uint8_t>(event.channel()), event.data1(),
-                              event.data2(), static_cast<std::uint8_t>(channel)});
+        voices.append({static_cast<std::uint8_t>(event.channel()), event.data1(), event.data2(),
+                       static_cast<std::uint8_t>(channel)});
     }
 
     static int chooseChannel(const PipeContext &context, ChannelSet free)
@@ -214,8 +230,10 @@ private:
             }
             ended += voices->removeIf([&](const Voice &voice) { return voice.isOf(event); });
         }
-        if (ended == 0) // begun in bypass
-            context.send(event);
+        const int surplus = surplusChannelOf(context);
+        if (ended == 0)
+            context.send(
+                surplus < 0 ? event : midi_event_t::noteOff(surplus, event.data1(), event.data2()));
         if (state.voices.isEmpty()) {
             state.graceLeft = 0;
             if (algorithm.read(*context.pipe) >= Chord)
@@ -230,6 +248,8 @@ private:
             for (const Voice &voice : *voices)
                 channels |= voice.isOf(event) << voice.channel;
         }
+        if (const int surplus = surplusChannelOf(context); channels == 0 && surplus >= 0)
+            channels = 1 << surplus;
         for (int channel = 0; channel < 16; ++channel) {
             if (channels >> channel & 1)
                 context.send(event.withChannel(channel));

@@ -90,6 +90,10 @@ public:
         BasePipe::setParam(context, param, value);
         if (!context.isLive() || *context.pipe == before)
             return;
+        const bool beginsBypass = param == 0 && value != 0;
+        if (beginsBypass &&
+            before.kind() == kind::filterChannel) // a range filter does release then
+            return;
         const int passed = param == 0 ? allChannels : ~m_dropped(before);
         context.releaseChannels(static_cast<ChannelSet>(m_dropped(*context.pipe) & passed));
     }

@@ -46,7 +46,8 @@ struct Voice {
 struct MicroScaleState {
     BoundedList<Voice, 16> voices; // each on a channel of its own, the oldest first
     std::uint8_t cursor;
-    std::array<std::uint16_t, 16> bends; // of the channels; 0: not bent yet
+    std::array<std::uint16_t, 16> bends; // sent last on each channel; 0: none since a release
+    ChannelSet detuned; // not back at the centre, whether a note sounds there or not
 };
 
 // Cents count from the base note; the last ones of the scale are its period. 0: no such scale.
@@ -73,9 +74,13 @@ public:
     {
         const pipe_t before = *context.pipe;
         BasePipe::setParam(context, param, value);
-        if (context.isLive() && before.isActive() && *context.pipe != before &&
-            param != alwaysParam)
-            endNotes(context);
+        if (!context.isLive() || !before.isActive() || *context.pipe == before ||
+            param == alwaysParam)
+            return;
+        endNotes(context, Order::NoteFirst);
+        // In bypass ordinary notes come through these channels.
+        for (int channel = 0; param == 0 && channel < 16; ++channel)
+            centre(context, channel);
     }
 
     void process(const PipeContext &context, const midi_event_t &event) const override
@@ -91,11 +96,13 @@ public:
         if (event.codeIndex() == code_index::pitchBend)
             return;
         if (midi_packet_is_all_notes_off(event) != 0)
-            endNotes(context);
+            endNotes(context, Order::BendFirst);
         context.send(event);
     }
 
 private:
+    enum class Order { NoteFirst, BendFirst };
+
     static void startNote(const PipeContext &context, const midi_event_t &event)
     {
         const pipe_t &pipe = *context.pipe;
@@ -114,15 +121,16 @@ private:
         if (bend != state.bends[channel] || alwaysSendPitchBend.read(pipe))
             context.send(midi_event_t::pitchBend(channel, bend));
         state.bends[channel] = static_cast<std::uint16_t>(bend);
+        state.detuned |= 1 << channel;
         state.voices.append({static_cast<std::uint8_t>(event.channel()), event.data1(),
                              static_cast<std::uint8_t>(channel), static_cast<std::uint8_t>(note)});
         context.send(event.withChannel(channel).withData1(note));
     }
 
-    // A free one, or that of the oldest note.
+    // A free channel, or else the channel of the oldest note. Negative: no channel may be used.
     static int takeChannel(const PipeContext &context)
     {
-        auto &[voices, cursor, bends] = context.stateAs<MicroScaleState>();
+        auto &[voices, cursor, bends, detuned] = context.stateAs<MicroScaleState>();
         int free = static_cast<int>(channels.read(*context.pipe));
         for (const Voice &voice : voices)
             free &= ~(1 << voice.channel);
@@ -154,16 +162,24 @@ private:
         }
     }
 
-    static void endNotes(const PipeContext &context)
+    static void centre(const PipeContext &context, int channel)
+    {
+        ChannelSet &detuned = context.stateAs<MicroScaleState>().detuned;
+        if (detuned >> channel & 1)
+            context.send(midi_event_t::pitchBend(channel, midi_event_t::pitchBendCentre));
+        detuned &= ~(1 << channel);
+    }
+
+    static void endNotes(const PipeContext &context, Order order)
     {
         auto &state = context.stateAs<MicroScaleState>();
-        for (const Voice &voice : state.voices)
+        for (const Voice &voice : state.voices) {
+            if (order == Order::BendFirst)
+                centre(context, voice.channel);
             context.send(midi_event_t::noteOff(voice.channel, voice.note));
-        for (int channel = 0; channel < 16; ++channel) {
-            if (state.bends[channel] != 0)
-                context.send(midi_event_t::pitchBend(channel, midi_event_t::pitchBendCentre));
+            centre(context, voice.channel);
         }
-        state = {};
+        state = {{}, 0, {}, state.detuned};
     }
 };
 

@@ -24,8 +24,7 @@ constexpr ParamRow noteLengthParams[] = {
 };
 // clang-format on
 
-// A note that sounds, or whose key is down. When the key's release starts the note, the key has an
-// entry of its own: the note before may still sound.
+// A note that sounds, or whose key is down.
 struct TimedNote {
     std::uint16_t start = 0;   // of the sound, else of the press, which is always in milliseconds
     std::uint8_t velocity = 0; // of the Note Off to come, else of the press
@@ -41,7 +40,7 @@ struct TimedNote {
 
 struct NoteLengthState {
     BoundedList<TimedNote, 44> notes;
-    std::uint16_t clocks, lastClock; // how many came, and when the last one did
+    std::uint16_t clocks, lastClock; // the count of MIDI clocks, and the time of the last
 };
 
 class NoteLengthPipe final : public BasePipe
@@ -135,12 +134,18 @@ private:
             notes.remove(note);
     }
 
+    // A note of the key that still sounds counts its length anew from the press. When it counts in
+    // clocks it cannot, because a press is timed in milliseconds: the key gets an entry of its own.
     static void pressKey(const PipeContext &context, const midi_event_t &event)
     {
-        context.stateAs<NoteLengthState>().notes.removeIf(
-            [&](const TimedNote &note) { return note.isOf(event) && note.isKeyDown; });
-        add(context, event,
-            {.start = context.host->nowMillis(), .velocity = event.data2(), .isKeyDown = true});
+        auto &notes = context.stateAs<NoteLengthState>().notes;
+        const auto known = std::ranges::find_if(notes, [&](const TimedNote &note) {
+            return note.isOf(event) && (note.isKeyDown || !sync.read(*context.pipe));
+        });
+        TimedNote &key = known != notes.end() ? *known : add(context, event, {});
+        key.start = context.host->nowMillis();
+        key.velocity = event.data2();
+        key.isKeyDown = true;
     }
 
     // The longer the key was down, the softer the note.
@@ -163,27 +168,28 @@ private:
         context.send(midi_event_t::noteOn(event.channel(), event.data1(), velocity));
     }
 
-    static void add(const PipeContext &context, const midi_event_t &event, TimedNote note)
+    static TimedNote &add(const PipeContext &context, const midi_event_t &event, TimedNote note)
     {
         note.note = event.data1();
         note.channel = event.channel() & 0x0F;
         auto &notes = context.stateAs<NoteLengthState>().notes;
         if (notes.isFull())
-            silence(context, notes.takeFirst());
+            silence(context, notes.takeFirst(), 0);
         notes.append(note);
+        return notes[notes.size() - 1];
     }
 
-    static void silence(const PipeContext &context, const TimedNote &note)
+    static void silence(const PipeContext &context, const TimedNote &note, int velocity)
     {
         if (note.isSounding)
-            context.send(midi_event_t::noteOff(note.channel, note.note, note.velocity));
+            context.send(midi_event_t::noteOff(note.channel, note.note, velocity));
     }
 
     static void endNote(const PipeContext &context, const midi_event_t &event)
     {
         context.stateAs<NoteLengthState>().notes.removeIf([&](const TimedNote &note) {
             if (note.isOf(event))
-                silence(context, note);
+                silence(context, note, note.isKeyDown ? 0 : note.velocity);
             return note.isOf(event);
         });
     }
@@ -198,7 +204,7 @@ private:
         for (TimedNote &note : notes) {
             if (static_cast<std::uint16_t>(now(context) - note.start) < sounding)
                 continue;
-            silence(context, note);
+            silence(context, note, note.velocity);
             note.isSounding = false;
         }
         notes.removeIf([](const TimedNote &note) { return !note.isKeyDown && !note.isSounding; });

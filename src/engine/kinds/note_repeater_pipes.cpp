@@ -48,10 +48,10 @@ struct RepeaterState {
     HeldNotes keys;
     std::uint32_t sinceOnBeat;   // in steps of 320 microseconds, like the next one
     std::uint32_t untilOffBeat;  // while one that swings is due
-    std::uint16_t clocks;        // of the 16 bars that count
+    std::uint16_t clocks;        // since the start, modulo 16 bars
     std::uint16_t untilNotesEnd; // in the unit of the note length, while some sound
     std::uint8_t velocity;
-    bool isOffBeat; // the next step
+    bool isOffBeat; // true for every second step; of the step to come
 
     // Of the Arpeggiator alone
     Arpeggio way;
@@ -81,35 +81,9 @@ public:
     {
         auto &state = context.stateAs<RepeaterState>();
         const bool isActive = context.pipe->isActive();
-        switch (midi_packet_get_filter_type(event)) {
-        case filter_type::noteOn:
-            state.velocity = event.data2();
-            break;
-        case filter_type::noteOff:
-            if (isActive)
-                releaseKey(context, event);
-            break;
-        case filter_type::polyAftertouch:
-            state.velocity = std::max<std::uint8_t>(event.data2(), 1);
-            break;
-        case filter_type::channelPressure:
-            state.velocity = std::max<std::uint8_t>(event.data1(), 1);
-            break;
-        case filter_type::start:
-            state.clocks = 0;
-            reset(state);
-            break;
-        case filter_type::songPosition:
-            endStep(context);
-            resetBeat(state);
-            state.clocks = 6 * event.data14() % division(*context.pipe);
-            break;
-        case filter_type::clock:
-            if (isActive)
-                countClock(context);
-            state.clocks = (state.clocks + 1) % 1536;
-            break;
-        }
+        if (isActive)
+            follow(context, event);
+        keepPosition(context, event);
         state.keys.track(event);
         if (!isActive || !(event.isNoteOn() || event.isNoteOff()))
             context.send(event);
@@ -165,6 +139,42 @@ private:
         state.isOffBeat = false;
     }
 
+    void follow(const PipeContext &context, const midi_event_t &event) const
+    {
+        auto &state = context.stateAs<RepeaterState>();
+        switch (midi_packet_get_filter_type(event)) {
+        case filter_type::noteOn:
+        case filter_type::polyAftertouch:
+            state.velocity = std::max<std::uint8_t>(event.data2(), 1);
+            break;
+        case filter_type::channelPressure:
+            state.velocity = std::max<std::uint8_t>(event.data1(), 1);
+            break;
+        case filter_type::noteOff:
+            return releaseKey(context, event);
+        case filter_type::start:
+            return reset(state);
+        case filter_type::songPosition:
+            endStep(context);
+            return resetBeat(state);
+        case filter_type::clock:
+            return countClock(context);
+        }
+    }
+
+    // Also in bypass, so that the steps are on the beat when the bypass ends.
+    static void keepPosition(const PipeContext &context, const midi_event_t &event)
+    {
+        std::uint16_t &clocks = context.stateAs<RepeaterState>().clocks;
+        const int type = midi_packet_get_filter_type(event);
+        if (type == filter_type::start)
+            clocks = 0;
+        else if (type == filter_type::songPosition)
+            clocks = 6 * event.data14() % division(*context.pipe);
+        else if (type == filter_type::clock)
+            clocks = (clocks + 1) % 1536;
+    }
+
     void countClock(const PipeContext &context) const
     {
         const pipe_t &pipe = *context.pipe;
@@ -204,7 +214,7 @@ private:
     }
 };
 
-// Plays all of them again.
+// Plays all keys that are down again.
 class NoteRepeaterPipe final : public SteppingPipe
 {
 public:
@@ -225,7 +235,7 @@ private:
     }
 };
 
-// Plays one after another, in the order of a pattern.
+// Plays the keys that are down one after another, in the order of a pattern.
 class ArpeggiatorPipe final : public SteppingPipe
 {
 public:
@@ -289,7 +299,7 @@ private:
         return velocity > 0 && send(context, midi_event_t::noteOn(channel, key, velocity));
     }
 
-    // Moves it to the octave of the step. False: there is no such note.
+    // Moves the event to the octave of the step. False: there is no such note.
     static bool send(const PipeContext &context, const midi_event_t &keyEvent)
     {
         const int note = keyEvent.data1() + context.stateAs<RepeaterState>().transposition;

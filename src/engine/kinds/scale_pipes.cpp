@@ -1,7 +1,6 @@
 #include "engine/kinds/scale_pipes.h"
 
 #include "engine/kinds/kinds.h"
-#include "engine/kinds/note_moving_pipe.h"
 #include "engine/midi_pipes.h"
 
 #include <algorithm>
@@ -156,16 +155,14 @@ struct NoteTableState {
 
 // Answers for the three kinds of table, which share their records. Several keys may play one note:
 // it starts with the first and ends with the last.
-class NoteTablePipe final : public NoteMovingPipe
+class NoteTablePipe final : public BasePipe
 {
 public:
-    constexpr NoteTablePipe() : NoteMovingPipe(noteTableParams) {}
+    constexpr NoteTablePipe() : BasePipe(noteTableParams) {}
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
         pipe_t &pipe = *context.pipe;
-        if (param == 0)
-            return NoteMovingPipe::setParam(context, param, value);
         const pipe_t before = pipe;
         if (isEntry(param))
             entry(param - 1).write(pipe, std::min(value, 15u));
@@ -173,8 +170,28 @@ public:
             loadScale(pipe, builtin_scales[value]);
         else if (!isHidden(pipe, param))
             BasePipe::setParam(context, param, value);
-        if (context.isLive() && pipe.isActive() && pipe != before)
+        if (!context.isLive() || pipe == before)
+            return;
+        if (param == 0) // the keys stay known: they are still down
+            context.releaseChannels(context.stateAs<NoteTableState>().keys.channels());
+        else if (pipe.isActive())
             moveHeldNotes(context, before);
+    }
+
+    void process(const PipeContext &context, const midi_event_t &event) const override
+    {
+        auto &[keys, lastVelocity] = context.stateAs<NoteTableState>();
+        keys.track(event);
+        if (event.isNoteOn())
+            lastVelocity = event.data2();
+        if (!context.pipe->isActive() || !event.isOfNote())
+            return context.send(event);
+
+        const NoteTable table(*context.pipe);
+        const int note = table(event.data1());
+        const bool isPressure = event.codeIndex() == code_index::polyPressure;
+        if (note >= 0 && (isPressure || !isPlayedByOther(keys, table, event)))
+            context.send(event.withData1(note));
     }
 
     std::uint32_t getParam(const PipeContext &context, ParamIndex param) const override
@@ -210,20 +227,6 @@ private:
     {
         return isEntry(param) ? control * NoteTable(pipe).octaveOut() / 128
                               : BasePipe::mappedValue(pipe, param, control);
-    }
-
-    bool movesNotes(const pipe_t &) const override { return true; }
-
-    void processNote(const PipeContext &context, const midi_event_t &event) const override
-    {
-        auto &[keys, lastVelocity] = context.stateAs<NoteTableState>();
-        if (event.isNoteOn())
-            lastVelocity = event.data2();
-        const NoteTable table(*context.pipe);
-        const int note = table(event.data1());
-        const bool isPressure = event.codeIndex() == code_index::polyPressure;
-        if (note >= 0 && (isPressure || !isPlayedByOther(keys, table, event)))
-            context.send(event.withData1(note));
     }
 
     // Only keys of one octave play the same note.

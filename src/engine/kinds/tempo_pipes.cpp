@@ -52,7 +52,7 @@ private:
 
 struct TempoDelayState {
     bool hasBegun;
-    std::int32_t clocksToDrop; // negative: so many are to be sent in addition
+    std::int32_t clocksToDrop; // starts as the delay, also as a negative one, which drops nothing
 };
 
 // From a start on, runs some clocks behind, or ahead.
@@ -65,31 +65,35 @@ public:
     {
         const int before = delayOf(context);
         BasePipe::setParam(context, param, value);
-        const int longer = delayOf(context) - before;
-        if (!context.isLive() || !context.pipe->isActive() || longer == 0)
+        if (!context.isLive() || !context.pipe->isActive())
             return;
-        auto &state = context.stateAs<TempoDelayState>();
-        if (!state.hasBegun)
-            state = {true, before};
-        state.clocksToDrop += longer;
-        sendAdditional(context);
+        const int longer = static_cast<std::int16_t>(delayOf(context) - before);
+        std::int32_t &clocksToDrop = context.stateAs<TempoDelayState>().clocksToDrop;
+        // A shorter delay first gives up the clocks that it has not dropped yet.
+        const int missing = clocksToDrop >= 0 ? std::max(-longer - clocksToDrop, 0) : 0;
+        clocksToDrop += longer + missing;
+        sendClocks(context, missing);
     }
 
     void process(const PipeContext &context, const midi_event_t &event) const override
     {
-        const int type = midi_packet_get_filter_type(event);
-        const bool isClock = type == filter_type::clock, isStart = type == filter_type::start;
-        if (!context.pipe->isActive() || !(isClock || isStart))
+        if (!context.pipe->isActive() || event.codeIndex() != code_index::singleByte)
             return context.send(event);
-        auto &state = context.stateAs<TempoDelayState>();
-        if (isStart || !state.hasBegun)
-            state = {true, delayOf(context)};
-        if (isClock && state.clocksToDrop > 0) {
-            --state.clocksToDrop;
+        const int type = midi_packet_get_filter_type(event), delayBy = delayOf(context);
+        const bool isClock = type == filter_type::clock, isStart = type == filter_type::start;
+        auto &[hasBegun, clocksToDrop] = context.stateAs<TempoDelayState>();
+        const bool isFirst = !std::exchange(hasBegun, true);
+        if (isFirst)
+            clocksToDrop = delayBy < 0 ? delayBy : clocksToDrop + delayBy;
+        if (delayBy >= 0 && isStart)
+            clocksToDrop = delayBy;
+        if (delayBy >= 0 && isClock && clocksToDrop > 0) {
+            --clocksToDrop;
             return;
         }
         context.send(event);
-        sendAdditional(context);
+        if (isStart || (isFirst && isClock))
+            sendClocks(context, -delayBy);
     }
 
 private:
@@ -98,9 +102,9 @@ private:
         return static_cast<int>(delayInClocks.read(*context.pipe));
     }
 
-    static void sendAdditional(const PipeContext &context)
+    static void sendClocks(const PipeContext &context, int count)
     {
-        for (auto &left = context.stateAs<TempoDelayState>().clocksToDrop; left < 0; ++left)
+        for (int i = 0; i < count; ++i)
             context.send(midi_event_t::realtime(0xF8));
     }
 };

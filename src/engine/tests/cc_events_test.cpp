@@ -105,6 +105,7 @@ void CCEventsTest::tellsNRPNsApart()
     });
     QCOMPARE(player.play("cc 36 1"), "cc 36 1, cc 99 0, cc 98 2, cc 6 0, cc 38 1");
     QCOMPARE(player.play("cc 3 64"), "cc 3 64, cc 99 0, cc 98 0, cc 6 64, cc 38 0");
+    QCOMPARE(player.play("set 18 7"), "cc 38 7"); // no event passes that the second could answer
     QCOMPARE(player.play("cc 36 2"), "cc 36 2, cc 98 2, cc 38 2");
     QCOMPARE(player.play("cc 38 3, get 19 3"), "cc 38 3, 19=3");
     player.play("set 11 35 3, cc 35 1"); // both listen to one controller

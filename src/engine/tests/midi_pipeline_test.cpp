@@ -1,3 +1,6 @@
+#include "engine/kinds/filter_pipes.h"
+#include "engine/kinds/lfo_pipes.h"
+#include "engine/kinds/remap_pipes.h"
 #include "engine/kinds/value_pipes.h"
 #include "engine/mapped_control.h"
 #include "engine/pipe_kind.h"
@@ -72,6 +75,10 @@ private slots:
     void knowsSelectedParameters();
     void tellsObservers();
     void runsNothingThroughUnsoundPresets();
+    void endsInRingThatNoListReaches();
+    void stopsWhenSharedOutputClosesLoop_data();
+    void stopsWhenSharedOutputClosesLoop();
+    void findsMappingsBehindFreeRecord();
     void endsWhenEventsMultiply();
 };
 
@@ -152,6 +159,9 @@ void MidiPipelineTest::runsChains_data()
         "on 60, set 1 1 2, off 60", "on 60, off 60, off 60 port1");
     row("notes end when their output is bypassed", straight,
         "on 60, set 0 1 2, off 60, on 61, set 0 0 2, on 62", "on 60, off 60, on 62");
+    row("notes go on when a channel filter is bypassed",
+        {{in(0), make_filter_channel_pipe(1), make_channel_remap_pipe(0, 1, 0, 0), out(0)}},
+        "on 60 ch2, set 0 1, clock", "on 60, clock");
     row("port that closes a loop", {{in(8), out(9)}, {in(9), out(0)}},
         "on 60 port8, off 60 port8, set 1 8 4, on 61 port8, off 61 port8, set 1 1 4, on 62 port8",
         "on 60, off 60, on 62 port1");
@@ -161,6 +171,8 @@ void MidiPipelineTest::runsChains_data()
         "1=0*2, 1=1, 1=8, 1=15");
     row("mapped input moves to the list of its port", straight,
         "turn 1 40 1, on 60, on 61 port5", "on 61");
+    row("mapped LFO source keeps following the tempo", {{make_lfo_pipe(), out(0)}},
+        "turn 12 127, turn 5 1, get 12, get 3", "12=1, 3=96");
     row("mapped control reaches no pipe, others do", {{in(15), out(0)}},
         "turn 0 1, cc 1 1 ch16 port15", "cc 1 1 ch16");
     // clang-format on
@@ -249,6 +261,7 @@ void MidiPipelineTest::tellsObservers()
                             "0 0: on 60 port15 > on 60 port15",
                             "3 0: on 60 port15 > on 60 port15",
                             "3 3: 1=1 > release",
+                            "3 2: cc 1 127 ch16 port15 > ",
                             "0 4: cc 1 127 ch16 port15 > ",
                         }));
 }
@@ -262,6 +275,55 @@ void MidiPipelineTest::runsNothingThroughUnsoundPresets()
     player.preset.setPortHead(3, 2); // an Output pipe where Input pipes belong
     QCOMPARE(player.pipeline.validate(), MidiPipeline::InputInvalid);
     QCOMPARE(player.play("on 61, set 1 7, wait 1, get 1"), "1=7");
+}
+
+void MidiPipelineTest::endsInRingThatNoListReaches()
+{
+    PipePlayer player({
+        {make_input_pipe(0), make_output_pipe(0)}
+    });
+    pipe_t filter = make_filter_channel_pipe(0), unknown = make_pipe(kind::noteTable, {});
+    unknown[8] = 0x30; // a mode that does not exist: events go by this pipe
+    filter.setNext(4);
+    unknown.setNext(4);
+    player.preset.setPipe(3, filter);
+    player.preset.setPipe(4, unknown);
+    QCOMPARE(player.pipeline.validate(), MidiPipeline::Ok);
+    QCOMPARE(player.play("set 1 1 3, on 60"), "on 60");
+}
+
+void MidiPipelineTest::stopsWhenSharedOutputClosesLoop_data()
+{
+    QTest::addColumn<QString>("change");
+    QTest::newRow("by the editor") << "set 1 8 2";
+    QTest::newRow("by a control") << "turn 1 64 2";
+}
+
+void MidiPipelineTest::stopsWhenSharedOutputClosesLoop()
+{
+    QFETCH(const QString, change);
+    PipePlayer player({
+        {make_input_pipe(0),        make_output_pipe(1)},
+        {make_input_pipe(virtualA)},
+        {make_input_pipe(virtualA),      make_output_pipe(0)                   }
+    });
+    setByte(player.preset, 3, 11, 2);
+    QCOMPARE(player.pipeline.validate(), MidiPipeline::Ok);
+    QCOMPARE(player.play(change + ", on 60"), "");
+    QCOMPARE(player.pipeline.status(), MidiPipeline::CyclicRouting);
+}
+
+void MidiPipelineTest::findsMappingsBehindFreeRecord()
+{
+    PipePlayer player({
+        {make_input_pipe(0), make_transpose_pipe(0), make_output_pipe(0)}
+    });
+    for (const ParamIndex param : {0, 1})
+        player.preset.addMapping(2, 7, 0, 0, param, ParamMapping::Scale,
+                                 ParamMapping::ControlChange, true);
+    player.preset.record(1).pipe = 0;
+    QCOMPARE(player.play("cc 7 76, on 60"), "on 72");
+    QCOMPARE(player.preset.countMappings(), 1);
 }
 
 void MidiPipelineTest::endsWhenEventsMultiply()

@@ -86,7 +86,7 @@ void NoteRepeaterEventsTest::plays_data()
         {"notes that others end", eighths, "on 60, on 62 ch2, clock, cc 123 0, release ch2, clock*12",
          "on 60, on 62 ch2, clock, cc 123 0, off 62 ch2, clock*12"},
         {"bypass in the middle of notes", eighths, "on 60, clock, set 0 1, on 62 50, off 60, clock*11, set 0 0, clock",
-         "on 60, clock, off 60, on 62 50, off 60, clock*11, on 62 50, clock"},
+         "on 60, clock, off 60, on 62 50, off 60, clock*11, on 62, clock"},
         {"mapped", eighths, "turn 1 64, get 1, turn 2 127, get 2, turn 3 0, turn 2 127, get 2, turn 5 64, get 5",
          "1=36, 2=1536, 2=12500, 5=129"},
 

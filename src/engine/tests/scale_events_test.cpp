@@ -45,6 +45,8 @@ void ScaleEventsTest::plays_data()
          "on 60 80, on 61 70, off 60, on 62 70, off 61, off 62"},
         {"scale: bypass in the middle of notes", major, "on 61 ch3, on 64, set 0 1, off 61 ch3, on 61, set 0 0, off 61, on 61",
          "on 60 ch3, on 64, off 64, off 60 ch3, off 61 ch3, on 61, off 61, off 60, on 60"},
+        {"scale: keys stay down through a bypass", major, "on 60, set 0 1, set 0 0, clock, on 61, off 60, off 61", "on 60, off 60, clock, off 60"},
+        {"scale: a key that went down in bypass is moved", remap, "set 0 1, on 60 30, set 0 0, set 16 1", "on 60 30, off 60*2, on 61 30"},
         {"scale: mapped", major, "turn 16 127, get 16, turn 1 127, get 1, turn 20 0, get 2, turn 20 127, get 2, turn 17 63, get 17", "16=11, 1=11, 2=1, 2=0, 17=0"},
 
         {"degrees: of notes", toDegree, "on 64, on 61, off 64, on 127", "on 37, off 37, on 74"},
@@ -77,10 +79,12 @@ void ScaleEventsTest::tunes_data()
     QTest::newRow("bent only when needed, or always") << equal << 1 << "on 60, off 60, on 60, off 60, set 21 1, on 60"
         << "bend 8192, on 60, off 60, on 60, off 60, bend 8192, on 60";
     QTest::newRow("no channel stays bent in bypass") << narrow << 0xFFFF << "on 61, off 61, on 61, set 0 1, off 61, on 61"
-        << "bend 9421, on 60, off 60, bend 9421 ch2, on 60 ch2, off 60 ch2, bend 8192, bend 8192 ch2, off 61, on 61";
+        << "bend 9421, on 60, off 60, bend 9421 ch2, on 60 ch2, off 60 ch2, bend 8192 ch2, bend 8192, off 61, on 61";
+    QTest::newRow("a change ends note after note") << narrow << 0xFFFF << "on 61, off 61, on 61, on 63, set 2 12"
+        << "bend 9421, on 60, off 60, bend 9421 ch2, on 60 ch2, bend 9421 ch3, on 72 ch3, off 60 ch2, bend 8192 ch2, off 72 ch3, bend 8192 ch3";
     QTest::newRow("another depth") << narrow << 1 << "on 61, set 2 12, on 61" << "bend 9421, on 60, off 60, bend 8192, bend 8397, on 60";
     QTest::newRow("the depth that has no bends") << narrow << 1 << "set 2 256, on 61" << "on 0";
-    QTest::newRow("all notes off") << narrow << 0xFFFF << "on 61, cc 123 0 ch9, off 61" << "bend 9421, on 60, off 60, bend 8192, cc 123 0 ch9, off 61";
+    QTest::newRow("all notes off") << narrow << 0xFFFF << "on 61, cc 123 0 ch9, off 61" << "bend 9421, on 60, bend 8192, off 60, cc 123 0 ch9, off 61";
     QTest::newRow("no channel") << narrow << 0 << "on 61, off 61" << "off 61";
     QTest::newRow("no scale") << std::vector<float>() << 1 << "on 61, bend 0, off 61" << "on 61, off 61";
     QTest::newRow("no pitch") << narrow << 1 << "turn 20 0, on 61, off 61" << "on 61, off 61";

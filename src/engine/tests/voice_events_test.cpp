@@ -57,6 +57,8 @@ void VoiceEventsTest::plays_data()
          "on 60, on 62 ch2, on 64 ch6, aftertouch 64 9 ch6, off 60, off 64 ch6, off 62 ch2"},
         {"surplus: bypass in the middle of notes", inTurnOrCh6, "on 60, on 62, on 64, set 0 1, on 65, set 0 0, off 65, on 67",
          "on 60, on 62 ch2, on 64 ch6, off 60, off 62 ch2, off 64 ch6, on 65, off 65, on 67"},
+        {"surplus: takes what has no voice", inTurnOrCh6, "aftertouch 64 9, off 64 5", "aftertouch 64 9 ch6, off 64 5 ch6"},
+        {"surplus: any number of notes", inTurnOrCh6, "on 60, on 62, on 64*32, on 65, off 65", "on 60, on 62 ch2, on 64 ch6*32, on 65 ch6, off 65 ch6"},
         {"surplus: none when there are no others", dispatcher(0, RoundRobin, 5), "on 60, clock", "clock"},
         {"random", dispatcher(3, Random), "draw 5, draw 1, on 60, on 62, on 64", "on 60 ch3, on 62 ch2, on 64"},
         {"ping pong", dispatcher(3, PingPong),

@@ -1,4 +1,5 @@
 #include "device/probe_decoder.h"
+#include "engine/kinds/clock_pipe.h"
 #include "engine/kinds/io_pipes.h"
 #include "engine/kinds/note_length_pipe.h"
 #include "engine/kinds/value_pipes.h"
@@ -115,6 +116,7 @@ private slots:
     void filters();
     void countsWhatIsLost();
     void followsMappings();
+    void reportsTappedTempo();
     void capturesEventToLearn();
     void reachesTheEditor();
 };
@@ -216,6 +218,19 @@ void SimulatedMidiTest::followsMappings()
     QCOMPARE(int(pipe_get_param(device.memory.live().store.pipe(probedPipe), 1)), 7);
     QCOMPARE(device.ask(request::readBytes(V::ChangedPipes)).data,
              QByteArray(1, 1 << probedPipe).leftJustified(32, '\0'));
+}
+
+void SimulatedMidiTest::reportsTappedTempo()
+{
+    constexpr quint8 tapTempo = 24;
+    ProbedDevice device(make_bpm_pipe(true));
+    const auto tap = [&device] {
+        device.play("wait 1000");
+        device.ask(request::writePipeParam(probedPipe, tapTempo, 1));
+        return device.ask(request::readBytes(V::ChangedPipes)).data;
+    };
+    QCOMPARE(tap(), QByteArray());
+    QCOMPARE(tap(), QByteArray(1, 1 << probedPipe).leftJustified(32, '\0'));
 }
 
 void SimulatedMidiTest::capturesEventToLearn()
