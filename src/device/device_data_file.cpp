@@ -68,7 +68,7 @@ bool readPresetOf(QDataStream &stream, int format, ZentrixDump::Preset &preset)
         return false;
     if (!isStored)
         return true;
-    preset.pipes = std::make_shared<HeapPipes>(MidiPipes::maxSlots, 512);
+    preset.pipes = std::make_shared<HeapPipes>(MidiPipes::maxSlots, MidiMappings::usualCapacity);
     return readPresetStore(stream, format, *preset.pipes);
 }
 

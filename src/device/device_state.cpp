@@ -87,9 +87,9 @@ void keepBlock(DeviceState &state, BoxComValue id, int index, const QByteArray &
     if (index >= portNameCount)
         return;
     if (id == BoxComValue::PresetPortNames)
-        state.presetPortNames.names[index / portsEachWay][index % portsEachWay] = nameFrom(data);
+        state.presetPortNames.names[index / portCount][index % portCount] = nameFrom(data);
     else if (id == BoxComValue::DevicePortNames)
-        state.devicePortNames.names[index / portsEachWay][index % portsEachWay] = nameFrom(data);
+        state.devicePortNames.names[index / portCount][index % portCount] = nameFrom(data);
 }
 
 } // namespace

@@ -15,7 +15,7 @@ constexpr version_info_t firstBootloader{1, 0, 0}; // takes short requests only
 
 // What the connected device last said of itself; all zero and empty without one.
 struct DeviceState {
-    version_info_t hardwareVersion, firmwareVersion; // the latter of the program that runs
+    version_info_t hardwareVersion, firmwareVersion; // the firmware may be the bootloader
     version_info_t bootloaderVersion;
     quint32 model = 0; // 1 Zentrix, 2 Zentrix Mini
     BoxComMode mode = BoxComMode::None;
@@ -60,7 +60,7 @@ struct DeviceState {
                                                                          : nullptr;
     }
 
-    // Keeps what a reply tells, or what the device took over.
+    // Keep a value that the device has reported or has accepted.
     void keepValue(BoxComValue id, quint32 value);
     void keepReply(const BoxComMessage &reply);
 };

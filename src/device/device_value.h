@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/pipe.h"
+
 #include <QtGlobal>
 
 // What can be read from the device and written to it: numbers, byte strings and blocks.
@@ -50,7 +52,7 @@ enum class BoxComValue : quint16 {
     ProbeStream = 49,
     ProbedPipes = 50,
     DeviceName = 51,
-    PresetPortNames = 52, // by direction * 16 + port, as the next one
+    PresetPortNames = 52, // by direction * portCount + port; so are DevicePortNames
     DevicePortNames = 53,
     DevicePortNameLengths = 54,
     UsbIdOverride = 55,
@@ -65,12 +67,13 @@ enum class BoxComMode : quint32 { None, Bootloader, Application };
 enum class BoxComButtonMode : quint32 { ResetControllers, SystemReset, AllNotesOff, CustomMessage };
 enum class BoxComAnimation : quint32 { None, Erasing, Flashing };
 
-// What is done to a preset now
+// Values of BatchState: the editor tells the device that many requests about a preset belong
+// together.
 namespace batch_state {
 constexpr quint32 idle = 0, writing = 1, reading = 2;
 }
 
 constexpr int activePreset = 255;                    // in place of a slot
 constexpr quint32 noPendingMicrotuning = 0xFFFFFFFF; // the device takes over what was written
-constexpr int portsEachWay = 16, portNameCount = 32; // inputs, then outputs
+constexpr int portNameCount = 2 * portCount;         // inputs, then outputs
 constexpr int longestName = 32;                      // of a device or a port, in bytes

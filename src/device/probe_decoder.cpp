@@ -8,14 +8,22 @@ namespace {
 
 constexpr quint8 escape = 0xFF;
 
-// What follows the escape byte. Numbers below the markers are the time of the block's next event.
+// The stream is MIDI bytes with controls between them. A control is the escape byte and one of the
+// numbers below; the escape byte twice is a MIDI byte 0xFF. A block reads:
+//
+//     FF marker   time (15 bits in 2 bytes)   single   [count]   run
+//
+// The single is the event that came into the pipe, the run the events that the pipe sent for it. A
+// block of ticks has no single, and that of a set parameter is the value (4 bytes) and the number
+// of the parameter. Only the extended format has the count. After the escape, a byte below the
+// markers begins the time of the block's next single.
 enum Control : int {
     MappedDroppedMarker = 0x80, // Markers start a block. They tell the type of its events.
     MidiMarker = 0x81,
     TickMarker = 0x82,
     MappedMarker = 0x83,
     ParamSetMarker = 0x84,
-    Continue = 0x85, // the block, without a new time
+    Continue = 0x85, // with the next single of the block, at the same time
     NextRun = 0x86,
     RawPacket = 0x87, // in place of MIDI bytes
     ChooseSlot = 0x88,
@@ -25,7 +33,7 @@ enum Control : int {
 
 using event_t = ProbeDecoder::event_t;
 
-// By marker, from the first one on.
+// The type of the events in a block; the row is its marker, from MappedDroppedMarker on.
 constexpr event_t::Type types[] = {event_t::MappedEventDropped, event_t::MidiEvent, event_t::Tick,
                                    event_t::MappedEvent, event_t::ParamSet};
 
@@ -69,7 +77,8 @@ std::vector<ProbeDecoder::Group> ProbeDecoder::takeGroups()
     return groups;
 }
 
-// These take what stands in front of the bytes and give its length; 0 when it is incomplete.
+// Each take function that gets bytes decodes the element at their front and gives its length, or
+// 0 when the element is incomplete.
 int ProbeDecoder::takeNext(std::span<const quint8> bytes)
 {
     if (bytes.empty())
@@ -232,7 +241,8 @@ void ProbeDecoder::startRun(quint32 count)
 void ProbeDecoder::takeRun(std::span<const midi_event_t> packets)
 {
     m_received += packets.size();
-    if (m_announced != 0 && m_received > m_announced) { // it makes no sense
+    if (m_announced != 0 &&
+        m_received > m_announced) { // more than the count: the stream is damaged
         leaveBlock();
         return;
     }
@@ -261,7 +271,8 @@ void ProbeDecoder::leaveBlock()
 
 void ProbeDecoder::setTime(quint8 high, quint8 low)
 {
-    constexpr quint32 sentBits = 0x7FFF; // the time never goes back
+    // Only the low bits are sent. The time never goes back, so lower bits mean that they wrapped.
+    constexpr quint32 sentBits = 0x7FFF;
     m_ticks += ((high << 8 | low) - m_ticks) & sentBits;
 }
 

@@ -26,8 +26,8 @@ public:
         static constexpr quint32 ticksPerSecond = 3125;
         quint32 ticks;
         qint16 type, direction;
-        // A midi_event_t in the low half; ParamIndex and value, or lost inputs and outputs, with
-        // the first in the low half.
+        // Low half, high half. For most types a midi_event_t and 0; for an incoming ParamSet the
+        // ParamIndex and the value; for an OverflowSummary the counts of lost inputs and outputs.
         quint64 data;
 
         midi_event_t midiEvent() const
@@ -55,10 +55,11 @@ public:
     // Gives the number of bytes that it consumed. The rest is incomplete: it goes in front of the
     // bytes that follow.
     int feed(std::span<const quint8> bytes);
-    std::vector<Group> takeGroups(); // what is complete by now
+    std::vector<Group> takeGroups(); // the events that are complete by now
     quint32 ticks() const { return m_ticks; }
 
 private:
+    // What the next bytes are. probe_decoder.cpp shows the layout of a block.
     enum State { Outside, SingleTime, RunTime, Single, Run, RunCount };
     struct SlotEvent {
         quint8 slot;
@@ -98,5 +99,5 @@ private:
     quint32 m_ticks = 0;
     quint8 m_slot = 0;
     std::vector<SlotEvent> m_events;
-    std::size_t m_complete = 0; // as many of them
+    std::size_t m_complete = 0; // how many of m_events, from the front, takeGroups may hand out
 };

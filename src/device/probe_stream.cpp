@@ -17,7 +17,7 @@ std::vector<ProbeStream::Batch> ProbeStream::feed(const QByteArray &bytes)
         followTicks();
     for (ProbeDecoder::Group &group : groups)
         batches.push_back(batchOf(group));
-    if (m_pending.size() >= longestElement) // it will never make sense
+    if (m_pending.size() >= longestElement) // longer than any element: the stream is damaged
         startAnew();
     return batches;
 }

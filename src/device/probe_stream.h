@@ -5,7 +5,7 @@
 
 #include <QByteArray>
 
-// Which events of a probed pipe the device reports: event types and channels, a bit each.
+// The events of a probed pipe that the device leaves out: event types and channels, a bit each.
 struct pipe_probe_filter_t {
     quint32 incomingMask = 0, outgoingMask = 0;
     quint16 incomingChannelMask = 0, outgoingChannelMask = 0;
@@ -27,8 +27,8 @@ struct ProbeBatchMetadata {
     pipe_id_t probedPipeId = 0;
 };
 
-// The stream of probed events as it arrives in pieces. It tells but the low bits of the device's
-// clock; here the events get all of them.
+// The stream of probed events as it arrives in pieces. The stream has only the low 15 bits of the
+// device's clock; this class gives each event its full time.
 class ProbeStream
 {
 public:
@@ -43,8 +43,11 @@ public:
 
     std::vector<Batch> feed(const QByteArray &bytes);
     quint32 ticks() const { return m_ticks; }
-    void setTicks(quint32 ticks);                    // as the device's clock shows
-    bool needsTicks() const { return m_needsTicks; } // events are missing, nobody knows how many
+    void setTicks(quint32 ticks); // as the device's clock shows
+    bool needsTicks() const
+    {
+        return m_needsTicks;
+    } // events were lost: the clock must be read again
 
 private:
     void followTicks();

@@ -24,7 +24,7 @@ constexpr struct {
 
 enum ImportError { NotConnected = 1, NotValid = 2, Settings = 4, Presets = 8, Microtunings = 16 };
 
-// The slot that was stored last comes last.
+// The device remembers the slot that was stored last, so that slot is restored last.
 std::vector<int> restoringOrder(int presetCount, int lastStored)
 {
     std::vector<int> order;
@@ -103,7 +103,8 @@ int ZentrixSync::importDump(std::set<int> &failedPresets, std::set<int> &failedM
         return (isConnected() ? 0 : NotConnected) | (dump.valid ? 0 : NotValid);
 
     const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
-    const int tunings = static_cast<int>(m_device.microtunings.size()); // while there is a link
+    const int tunings =
+        static_cast<int>(m_device.microtunings.size()); // now: a lost link empties the list
     for (const int slot : restoringOrder(m_device.presetCount, dump.settings.lastStoredPreset)) {
         if (!restorePreset(slot, dump))
             failedPresets.insert(slot);
@@ -135,7 +136,7 @@ bool ZentrixSync::restorePreset(int slot, const ZentrixDump &dump)
 
     bool isRestored = true;
     for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < portsEachWay; ++port)
+        for (port_t port = 0; port < portCount; ++port)
             isRestored &= setPortName(direction, port, preset.portNames.of(direction, port));
     }
     isRestored &= setAnnotations(preset.annotations);
@@ -147,7 +148,7 @@ bool ZentrixSync::restorePreset(int slot, const ZentrixDump &dump)
 
 bool ZentrixSync::restoreSettings(const DeviceSettings &settings)
 {
-    // All of them, whatever becomes of the others.
+    // Every setting is tried, also after another one has failed.
     const bool results[] = {
         setButtonMode(settings.buttonMode),
         setButtonMask(settings.buttonMask),

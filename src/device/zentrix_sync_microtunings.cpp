@@ -21,7 +21,7 @@ quint64 toWord(double cents) { return static_cast<qint64>(cents * stepsPerCent);
 bool fitsInWord(double cents)
 {
     constexpr double limit = 0x1p63;
-    return std::abs(cents * stepsPerCent) < limit; // NaN does not
+    return std::abs(cents * stepsPerCent) < limit; // false for NaN too
 }
 
 // The first piece holds the number of values and the first one, all others hold two values.

@@ -36,9 +36,9 @@ std::vector<BoxComMessage> devicePortNameRequests(const PortNames &names)
 
 bool ZentrixSync::setPortName(PortDir direction, port_t port, const QString &name)
 {
-    if (port >= portsEachWay || !fitsInUtf8Bytes(name, longestName) || hasLeftOpenPreset())
+    if (port >= portCount || !fitsInUtf8Bytes(name, longestName) || hasLeftOpenPreset())
         return false;
-    const int block = static_cast<int>(direction) * portsEachWay + port;
+    const int block = static_cast<int>(direction) * portCount + port;
     if (!transact(request::writeBlock(BoxComValue::PresetPortNames, block, name.toUtf8())))
         return false;
     m_device.presetPortNames.of(direction, port) = name;
@@ -47,13 +47,13 @@ bool ZentrixSync::setPortName(PortDir direction, port_t port, const QString &nam
 
 QString ZentrixSync::portName(PortDir direction, port_t port) const
 {
-    const bool isKnown = port < portsEachWay && isSynced() && hasCapability(DevicePortNames);
+    const bool isKnown = port < portCount && isSynced() && hasCapability(DevicePortNames);
     return isKnown ? m_device.presetPortNames.of(direction, port) : QString();
 }
 
 QString ZentrixSync::devicePortName(PortDir direction, port_t port) const
 {
-    return port < portsEachWay ? getDevicePortNames().of(direction, port) : QString();
+    return port < portCount ? getDevicePortNames().of(direction, port) : QString();
 }
 
 PortNames ZentrixSync::getDevicePortNames() const

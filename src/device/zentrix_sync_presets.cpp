@@ -286,7 +286,7 @@ void ZentrixSync::readPresetTexts()
 {
     if (!hasCapability(DevicePortNames))
         m_device.presetPortNames = {};
-    for (int port = 0; port < portsEachWay && hasCapability(DevicePortNames); ++port)
+    for (int port = 0; port < portCount && hasCapability(DevicePortNames); ++port)
         transact(request::readBlock(BoxComValue::PresetPortNames, port));
     m_device.annotations = downloadAnnotations(activePreset);
 }

@@ -8,7 +8,7 @@ inline constexpr std::uint16_t timeDivisionTicks[] = {
 inline constexpr std::uint16_t chancePeriodTicks[] = {
     1, 2, 3, 4, 6, 8, 12, 16, 24, 32, 48, 64, 96, 192, 384, 768, 1536, 3072, 6144};
 
-// The one that a control chooses.
+// The length from such a table that the value of a control chooses.
 template <const auto &ticks>
 inline constexpr midilib::Rule divisionOf = [](std::uint32_t value) -> std::uint32_t {
     return ticks[midilib::choiceOf<std::size(ticks)>(value)];

@@ -5,7 +5,8 @@
 
 #include <optional>
 
-// Is it the control of the mapping that moved? Its number is that of the mapping's slot.
+// Does the event come from the mapping's control? The controller or note number is not compared:
+// the caller has found the mapping in the list of that number.
 bool mapping_matches(const ParamMapping &mapping, const midi_event_t &event);
 
 // What the parameter gets when the control moved; none: it stays as it is. `last` belongs to the

@@ -148,7 +148,7 @@ int midi_packet_get_size(const midi_event_t &event); // MIDI bytes, 0-3
 std::span<const std::uint8_t> midi_packet_get_bytes(const midi_event_t &event);
 int midi_packet_get_channel(const midi_event_t &event); // -1: not a channel message
 bool midi_packet_is_channel_message(const midi_event_t &event);
-// Is it for one channel? The engine's own event may be, too.
+// A channel message, or a `release` of one channel.
 bool midi_packet_has_channel(const midi_event_t &event);
 bool midi_packet_is_sysex(const midi_event_t &event);
 bool midi_packet_is_sysex_end(const midi_event_t &event);
@@ -159,7 +159,7 @@ bool midi_packet_is_significant(const midi_event_t &event); // neither clock nor
 bool midi_packet_is_prioritised_realtime(const midi_event_t &event);
 void midi_packet_set_realtime_priority(midi_event_t &event, bool prioritised);
 
-// The channels whose sounding notes the event ends, if it does that. The first knows only the
-// engine's own event, the second also the controller that does the same.
+// The channels that a `release` or `releaseAll` event is for; none for other events.
 ChannelSet midi_packet_is_internal_control(const midi_event_t &event);
+// The channels whose notes the event ends: as a release, or as the controller All Notes Off.
 ChannelSet midi_packet_is_all_notes_off(const midi_event_t &event);

@@ -72,7 +72,7 @@ std::uint16_t MidiMappings::addMapping(pipe_id_t pipe, int slot, int port, int c
                                        ParamMapping::Source source, bool skipsPipelines)
 {
     const auto isWithin = [](int value, int highest) { return value >= 0 && value <= highest; };
-    if (!isWithin(port, 15) || !isWithin(channel, 15) ||
+    if (!isWithin(port, portCount - 1) || !isWithin(channel, 15) ||
         !isWithin(parameter, ParamMapping::maxParameter))
         return 0;
     return insertMapping(pipe, slot,

@@ -11,6 +11,7 @@ class MidiMappings
 {
 public:
     static constexpr int slotCount = 128;
+    static constexpr int usualCapacity = 512; // records in a Zentrix, including record 0
     static constexpr int maxRecords = 0x8000; // as many as a link can name; record 0 is never used
 
     // Hears of each change just before it happens.

@@ -209,7 +209,7 @@ void MidiPipeline::applyMapping(std::uint16_t id, const midi_event_t &event)
     const int first = m_end;
     midilib::PipeContext context = liveContext(mapping.pipe);
     context.pipe = &record;
-    // Until it is applied, the kind finds the value before in the store.
+    // The store keeps the control's previous value until the kind has had the new one.
     std::uint8_t last = m_mappings.lastValue(id);
     const auto value = mapping_convert(mapping, event, last);
     const bool hasChanged = value && kind->applyMapping(context, mapping, *value);
@@ -233,7 +233,7 @@ void MidiPipeline::informClocks(const midi_event_t &event)
             return;
         if (!pipe_is_clock(pipe) || !pipe.isActive())
             continue;
-        // It only listens: the event does not come from the pipe's chain, nor go on there.
+        // The clock only listens: the event does not come from the pipe's chain, nor go on there.
         const int first = m_end;
         midilib::kindOf(pipe)->process(liveContext(id), event);
         m_end = first;

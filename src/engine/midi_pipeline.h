@@ -28,7 +28,7 @@ public:
     MidiPipeline(HeapPipes &preset, IPipeHost &host, IMidiEventTransport &output);
 
     Status status() const { return m_status; }
-    Status validate(); // again, after others have changed the preset
+    Status validate(); // to be called after others have changed the preset
 
     void processEvent(const midi_event_t &event); // comes in at the port of its cable
     void tick(std::uint8_t elapsed);              // in 320 microseconds
@@ -41,14 +41,16 @@ public:
 private:
     void send(const midi_event_t &event) override;
 
-    // The events that go on from here lie between `first` and the end of the buffer.
+    // m_events is a stack. Each of these takes the events from `first` to its end, and the events
+    // that a pipe sends for them are put on top.
     void runChain(pipe_id_t pipe, int first);
-    int runPipe(pipe_id_t pipe, int first); // where those that the pipe sent begin
+    int runPipe(pipe_id_t pipe, int first); // gives the index of the first event that the pipe sent
     void leavePipe(pipe_id_t pipe, int first);
     void deliver(int first);
 
     void enterPort(const midi_event_t &event);
-    bool isTaken(const midi_event_t &event); // by a mapping, and no pipe is to see it
+    bool
+    isTaken(const midi_event_t &event); // applies the mappings; true: one keeps it from the pipes
     void applyMapping(std::uint16_t id, const midi_event_t &event);
     void checkRouting(pipe_id_t changed);
     void informClocks(const midi_event_t &event);
@@ -68,9 +70,9 @@ private:
     IPipeObserver *m_observer = nullptr;
     std::array<pipe_id_t, observedPipes> m_observed{};
 
-    std::array<midi_event_t, maxEvents> m_events; // those on their way, the newest last
+    std::array<midi_event_t, maxEvents> m_events; // the events on their way, the newest last
     int m_end = 0;
-    int m_eventsLeft = 0; // that a call may still make, lest it never ends
+    int m_eventsLeft = 0; // how many more the present call may make: chains can multiply them
 };
 
 // "ok", or what is wrong.

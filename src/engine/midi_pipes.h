@@ -14,7 +14,7 @@
 class MidiPipes
 {
 public:
-    static constexpr int listCount = 17, portlessList = 16;
+    static constexpr int portlessList = portCount, listCount = portCount + 1;
     static constexpr int maxSlots = 256; // including slot 0, which is always empty
 
     // Hears of each change just before it happens.
@@ -42,7 +42,7 @@ public:
     MidiPipes &operator=(const MidiPipes &) = delete;
 
     void setListener(IListener *listener) { m_listener = listener; }
-    void setCapacity(int slots); // the pipes beyond it stay, unseen
+    void setCapacity(int slots); // pipes in the slots beyond stay stored, but out of reach
 
     int capacity() const { return m_capacity; } // slots, including slot 0
     int usedCount() const;                      // including slot 0
@@ -53,7 +53,7 @@ public:
     Walk chain(pipe_id_t first) const; // a pipe and those behind it; ends at an empty slot
     Walk portList(int list) const;     // ends at the first pipe that cannot be listed
 
-    // Without notice for what the device reported itself; it must not come back to it.
+    // `notify` is false for a change that the device reported: it must not be sent back there.
     void setPipe(pipe_id_t id, const pipe_t &record, bool notify = true);
     void setPortHead(int list, pipe_id_t head, bool notify = true);
     // Lets the pipe's kind store the value in the record of the context; side effects on routing
@@ -77,7 +77,7 @@ public:
     // For a store that events run through: from now on each pipe has a state.
     void keepStates() { m_states.resize(maxSlots); }
     PipeState *state(pipe_id_t id) { return m_states.empty() ? nullptr : &m_states[id]; }
-    // The stored pipe as its kind sees it, in a document.
+    // The context in which a kind works on the stored record while no events run.
     midilib::PipeContext context(pipe_id_t id)
     {
         return {.pipe = &m_slots[id], .id = id, .pipes = this};

@@ -8,11 +8,15 @@ using pipe_id_t = std::uint8_t;  // a slot of the pipe store; 0 is no pipe
 using port_t = std::uint8_t;     // 0-3 MIDI A-D, 4-7 USB A-D, 8-15 Virtual A-H
 using ParamIndex = std::int32_t; // a parameter within one pipe; 0 is bypass, -1 none
 
-inline constexpr port_t firstVirtualPort = 8; // what goes there comes in again
+inline constexpr int portCount = 16;          // of inputs, and of outputs
+inline constexpr port_t firstVirtualPort = 8; // events sent to a virtual port come in there again
 
-// One pipe as the device and the preset files hold it. Bytes 0-9 belong to the kind, but a pipe
-// that starts a chain keeps its generator order in byte 1, and a listed pipe its list link in
-// byte 2.
+// One pipe as the device holds it:
+//   bytes 0-9  the kind's parameters, laid out by the Fields in kinds/. Two may be taken:
+//     byte 1   in a generator: the place of its pipeline among the rows of the preset
+//     byte 2   in a listed pipe: the next pipe of its port list (see MidiPipes)
+//   byte 10    bits 0-5 the kind, bit 6 broken (its port would close a loop), bit 7 bypassed
+//   byte 11    the next pipe of its chain
 struct pipe_t {
     std::array<std::uint8_t, 12> bytes{};
 
@@ -84,7 +88,7 @@ bool pipe_is_listed(const pipe_t &pipe);
 // Can start a chain (generator form) or stand inside one (modifier form).
 bool pipe_has_modifier_mode(const pipe_t &pipe);
 bool pipe_is_clock(const pipe_t &pipe);
-// Gives a pipe of two forms the one for its place; leaves all others alone.
+// Turns a pipe that has both forms into the generator or the modifier; leaves other pipes alone.
 void pipe_set_modifier_form(pipe_t &pipe, bool modifier);
 
 bool pipe_has_port(const pipe_t &pipe); // an Input or Output pipe

@@ -11,7 +11,8 @@ class MidiPipes;
 namespace midilib {
 
 // The pipe that an operation of a kind works on; it owns nothing. While a pipeline runs it is live:
-// the last four are there, and events can be sent. In a document they are null.
+// `state`, `transport`, `host` and `mappings` are set, and events can be sent. In a document they
+// are null.
 struct PipeContext {
     pipe_t *pipe; // the stored record, or a copy that the caller commits
     pipe_id_t id = 0;
@@ -29,11 +30,12 @@ struct PipeContext {
     // channels.
     void releaseChannels(ChannelSet channels) const;
     void releaseAllChannels() const;
-    // The same for the notes that this pipe tracks at the start of its state, which then forgets
-    // them.
+    // Releases the channels of the notes that this pipe tracks, and forgets the notes. Its state
+    // must begin with a HeldNotes.
     void releaseHeldNotes() const;
 
-    // To be called when events or time have changed a parameter: others may keep a copy of it.
+    // To be called when events or time have changed a parameter: the editor keeps a copy of the
+    // record.
     void recordChanged() const;
 };
 

@@ -63,6 +63,8 @@ void PipeGraph::setParam(midilib::PipeContext context, ParamIndex param, std::ui
 {
     pipe_t record = *context.pipe;
     const bool isRouted = pipe_has_port(record);
+    // The kind changes a copy: to leave its port list, the stored pipe must still name its old
+    // port.
     if (isRouted)
         context.pipe = &record;
     m_pipes->setParam(context, param, value);
@@ -162,6 +164,8 @@ std::uint8_t PipeGraph::freeGeneratorOrder() const
     return order;
 }
 
+// Would the chain of this Input or Output pipe lead events back to its own input, if the pipe had
+// this record? One broken end of a chain is enough to open the loop.
 bool PipeGraph::closesLoop(pipe_id_t id, const pipe_t &record) const
 {
     if (record.kind() == kind::input) {
@@ -177,6 +181,8 @@ bool PipeGraph::closesLoop(pipe_id_t id, const pipe_t &record) const
     return false;
 }
 
+// A generator goes to the front of its list, a timed pipe to the end: whoever looks for generators
+// may stop at the first pipe that is none.
 void PipeGraph::enterList(pipe_id_t id, pipe_t &record)
 {
     const int list = listOf(record);

@@ -8,12 +8,15 @@ class PipeGraph
 {
 public:
     // Per port: may it be chosen without closing a loop?
-    using FreePorts = std::array<bool, 16>;
+    using FreePorts = std::array<bool, portCount>;
 
     PipeGraph() = default;
     explicit PipeGraph(MidiPipes &pipes) : m_pipes(&pipes) {}
 
-    void attach(MidiPipes &pipes) { m_pipes = &pipes; } // comes before everything else
+    void attach(MidiPipes &pipes)
+    {
+        m_pipes = &pipes;
+    } // before any other call, when made without pipes
 
     int freeSlots() const { return m_pipes->capacity() - m_pipes->usedCount(); }
 
@@ -32,8 +35,9 @@ public:
     pipe_id_t previousPipe(pipe_id_t id) const; // of the same chain; 0: none
     pipe_id_t generatorOf(pipe_id_t id) const;  // the head of the pipe's chain; 0: none
 
-    FreePorts loopsForChain(pipe_id_t id) const;  // outputs for the chain that `id` is in
-    FreePorts loopsForOutput(pipe_id_t id) const; // inputs for the chain that `id` is in
+    // The ports that the chain of pipe `id` may send to, and the ports that it may take from.
+    FreePorts loopsForChain(pipe_id_t id) const;
+    FreePorts loopsForOutput(pipe_id_t id) const;
 
 private:
     pipe_id_t freeSlot() const;

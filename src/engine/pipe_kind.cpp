@@ -1,5 +1,6 @@
 #include "engine/pipe_kind.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 #include "engine/kinds/scale_pipes.h"
 #include "engine/midi_pipes.h"
@@ -27,7 +28,7 @@ std::optional<ParamRow> BasePipe::row(ParamIndex param) const
 
 void BasePipe::setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const
 {
-    if (param == 0)
+    if (param == bypassParam)
         return pipe_set_bypassed(*context.pipe, value != 0);
     const auto found = row(param);
     if (found && value >= found->lowest && value <= found->highest)
@@ -36,7 +37,7 @@ void BasePipe::setParam(const PipeContext &context, ParamIndex param, std::uint3
 
 std::uint32_t BasePipe::getParam(const PipeContext &context, ParamIndex param) const
 {
-    if (param == 0)
+    if (param == bypassParam)
         return pipe_is_bypassed(*context.pipe);
     const auto found = row(param);
     return found ? found->load(found->field.read(*context.pipe)) : 0;
@@ -62,7 +63,7 @@ bool BasePipe::applyMapping(const PipeContext &context, const ParamMapping &mapp
 std::optional<std::uint32_t> BasePipe::mappedValue(const pipe_t &, ParamIndex param,
                                                    std::uint8_t control) const
 {
-    if (param == 0)
+    if (param == bypassParam)
         return upperHalf(control);
     const auto found = row(param);
     return found && found->mapping ? std::optional(found->mapping(control)) : std::nullopt;

@@ -21,7 +21,7 @@ public:
     // In the units that setParam takes; 0 for an unknown parameter.
     virtual std::uint32_t getParam(const PipeContext &context, ParamIndex param) const = 0;
 
-    // The next three come from a running pipeline only: their context is live.
+    // Only a running pipeline calls process, applyMapping and tick: their context is live.
 
     // Sends on what the pipe lets through of an event, and whatever it makes of it.
     virtual void process(const PipeContext &context, const midi_event_t &event) const = 0;
@@ -52,23 +52,22 @@ inline constexpr Rule atMost =
 template <std::uint32_t maximum>
 inline constexpr Rule zeroAbove = [](std::uint32_t value) { return value <= maximum ? value : 0; };
 
-// For the values of a control, 0-127: which of `count` equal parts of its way a value lies in...
+// Rules for the value of a control, 0-127.
+// Which of `count` equal parts of the control's range the value lies in.
 template <std::uint32_t count>
 inline constexpr Rule choiceOf =
     [](std::uint32_t value) { return (value * count + count / 2) >> 7; };
 inline constexpr Rule upperHalf = choiceOf<2>;
 inline constexpr Rule oneTo16 = [](std::uint32_t value) { return choiceOf<16>(value) + 1; };
-// ...and the way stretched to another length.
+// The range stretched to 0-maximum.
 template <std::uint32_t maximum>
 inline constexpr Rule upTo = [](std::uint32_t value) { return (value * maximum + 126) / 127; };
-// ...or its distance from the middle...
 inline constexpr Rule fromCentre = [](std::uint32_t value) { return value - 64; };
-// ...or a fraction of the value.
 template <std::uint32_t numerator, std::uint32_t denominator>
 inline constexpr Rule fraction =
     [](std::uint32_t value) { return value * numerator / denominator; };
 
-// The same for times: short ones are chosen more finely.
+// For times: the lower end of the range has the finer steps.
 template <std::uint32_t lowest, std::uint32_t highest>
 inline constexpr Rule squared =
     [](std::uint32_t value) { return lowest + (highest - lowest) * value * value / (127 * 127); };
@@ -109,7 +108,7 @@ protected:
                                                      std::uint8_t control) const;
 
 private:
-    std::optional<ParamRow> row(ParamIndex param) const; // the one parameter of its run
+    std::optional<ParamRow> row(ParamIndex param) const; // of a run: cut down to this parameter
 
     const std::span<const ParamRow> m_rows;
 };

@@ -16,9 +16,10 @@ public:
 private:
     using Ports = std::uint8_t; // a bit for each virtual port
 
-    Ports reachedFrom(Ports ports) const; // with the ports themselves
+    Ports reachedFrom(Ports ports) const; // over any number of chains; includes `ports`
 
-    std::array<Ports, 8> m_outputs{}; // of each virtual input
+    std::array<Ports, portCount - firstVirtualPort>
+        m_outputs{}; // for each virtual input, the virtual ports that its chains send to
 };
 
 // The first Output pipe of the chain, or 0.

@@ -167,7 +167,7 @@ Result<> Workbench::uploadDocument()
     if (!m_sync.upload(m_document.getPipes(), m_document.getMappings(), error))
         return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(error));
     for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < portsEachWay; ++port)
+        for (port_t port = 0; port < portCount; ++port)
             m_sync.setPortName(direction, port,
                                m_document.getPortName(PresetNames, direction, port));
     }

@@ -54,7 +54,7 @@ private:
 };
 
 struct Preset : HeapPipes {
-    Preset() : HeapPipes(MidiPipes::maxSlots, 512) {}
+    Preset() : HeapPipes(MidiPipes::maxSlots, MidiMappings::usualCapacity) {}
 
     void addChain(const std::vector<pipe_t> &pipes)
     {

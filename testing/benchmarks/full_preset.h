@@ -7,7 +7,7 @@
 
 // An input and 254 pipes of all kinds that stand behind one, with two mappings each.
 struct FullPreset : HeapPipes {
-    FullPreset() : HeapPipes(MidiPipes::maxSlots, 512)
+    FullPreset() : HeapPipes(MidiPipes::maxSlots, MidiMappings::usualCapacity)
     {
         PipeGraph graph(*this);
         pipe_id_t previous = graph.insertPipe(0, make_input_pipe(0));

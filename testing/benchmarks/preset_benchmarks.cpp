@@ -50,7 +50,7 @@ BENCHMARK(buildPipes);
 void buildMappings(benchmark::State &state)
 {
     for (auto _ : state) {
-        MidiMappings mappings(512);
+        MidiMappings mappings(MidiMappings::usualCapacity);
         fill(mappings);
         benchmark::DoNotOptimize(mappings);
     }
@@ -60,7 +60,7 @@ BENCHMARK(buildMappings);
 // One operation on 255 pipes with 511 mappings.
 void onFullPreset(benchmark::State &state, int (*operation)(HeapPipes &))
 {
-    HeapPipes preset(MidiPipes::maxSlots, 512);
+    HeapPipes preset(MidiPipes::maxSlots, MidiMappings::usualCapacity);
     fill(static_cast<MidiPipes &>(preset));
     fill(static_cast<MidiMappings &>(preset));
     for (auto _ : state)

@@ -65,7 +65,7 @@ SimulatedMemory::SimulatedMemory()
           {V::CurrentPreset,               0         },
           {V::PresetCount,                 8         },
           {V::PresetChangePortAndChannel,  0x80      },
-          {V::MappingCapacity,             512       },
+          {V::MappingCapacity,             MidiMappings::usualCapacity       },
           {V::CapturedEvent,               0         },
           {V::PendingMicrotuning,          255       },
           {V::MicrotuningCount,            8         },

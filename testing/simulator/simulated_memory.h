@@ -15,7 +15,7 @@ using SimulatedPortNames = std::array<QByteArray, portNameCount>;
 
 // A preset as the device holds it. Nothing in it needs to make sense.
 struct SimulatedPreset {
-    HeapPipes store{MidiPipes::maxSlots, 512};
+    HeapPipes store{MidiPipes::maxSlots, MidiMappings::usualCapacity};
     SimulatedPortNames portNames;
     QByteArray comments = QByteArray(1024, '\0');
     QByteArray name;

@@ -1,5 +1,6 @@
 #include "engine/kinds/cc_bank_pipe.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 #include "engine/midi_mappings.h"
 
@@ -7,18 +8,17 @@ namespace midilib::kinds {
 namespace {
 
 constexpr int slotCount = 8;
-constexpr ParamIndex firstController = 1, firstValue = 9;
 constexpr Field channel{7, 4, 4}, immediate{0, 7, 1};
 
 // clang-format off
 constexpr ParamRow ccBankParams[] = {
-    {firstController, {4, 0, 7}, same, same, 4}, // of the first four slots, bit after bit
-    {5,               {0, 0, 7}, same, same},
-    {6,               {3, 0, 7}, same, same},
-    {7,               {8, 0, 7}, same, same},
-    {8,               {9, 0, 7}, same, same},
-    {17,              channel,   same, choiceOf<16>},
-    {18,              immediate, same, upperHalf, 1, same, 0, 1},
+    {cc_bank_param::firstController,     {4, 0, 7}, same, same,      4}, // four in a row
+    {cc_bank_param::firstController + 4, {0, 0, 7}, same, same},
+    {cc_bank_param::firstController + 5, {3, 0, 7}, same, same},
+    {cc_bank_param::firstController + 6, {8, 0, 7}, same, same},
+    {cc_bank_param::lastController,      {9, 0, 7}, same, same},
+    {cc_bank_param::channel,             channel,   same, choiceOf<16>},
+    {cc_bank_param::mode,                immediate, same, upperHalf, 1, same, 0, 1},
 };
 // clang-format on
 
@@ -40,8 +40,8 @@ public:
         if (!context.isLive() || !context.pipe->isActive())
             return;
         auto &[owners, values] = context.stateAs<CCTableState>();
-        owners[param - firstValue] = 0;
-        if (value != values[param - firstValue])
+        owners[param - cc_bank_param::firstValue] = 0;
+        if (value != values[param - cc_bank_param::firstValue])
             sendValue(context, param, value);
     }
 
@@ -49,7 +49,9 @@ public:
     {
         if (!isValue(param))
             return BasePipe::getParam(context, param);
-        return context.isLive() ? context.stateAs<CCTableState>().values[param - firstValue] : 0;
+        return context.isLive()
+                   ? context.stateAs<CCTableState>().values[param - cc_bank_param::firstValue]
+                   : 0;
     }
 
     bool applyMapping(const PipeContext &context, const ParamMapping &mapping,
@@ -70,13 +72,13 @@ public:
 private:
     static bool isValue(ParamIndex param)
     {
-        return param >= firstValue && param < firstValue + slotCount;
+        return param >= cc_bank_param::firstValue && param < cc_bank_param::firstValue + slotCount;
     }
 
     void sendValue(const PipeContext &context, ParamIndex param, std::uint32_t value) const
     {
-        const int slot = param - firstValue;
-        const auto controller = getParam(context, firstController + slot);
+        const int slot = param - cc_bank_param::firstValue;
+        const auto controller = getParam(context, cc_bank_param::firstController + slot);
         context.send(
             midi_event_t::controlChange(channel.read(*context.pipe), controller, value & 0x7F));
         context.stateAs<CCTableState>().values[slot] = value & 0x7F;
@@ -87,7 +89,7 @@ private:
     {
         const std::uint16_t id = context.mappings->idOf(mapping);
         std::uint16_t &owner =
-            context.stateAs<CCTableState>().owners[mapping.parameter - firstValue];
+            context.stateAs<CCTableState>().owners[mapping.parameter - cc_bank_param::firstValue];
         const int place = context.mappings->lastValue(owner),
                   before = context.mappings->lastValue(id);
         const bool passes =

@@ -11,33 +11,26 @@ using Settings = cc_value_settings_t;
 
 namespace {
 
-constexpr ParamIndex bothNumbers = 3, minimum = 6, maximum = 7, updateOn = 12, resolution = 16;
-constexpr ParamIndex firstValue = 17, lastValue = 67;
-
 bool hasParam(const pipe_t &pipe, ParamIndex param)
 {
-    if (param < 8 || param > 15)
+    if (param < cc_param::coarseCCEnabled || param > cc_param::alwaysEmitEnd)
         return true;
     if (pipe.kind() == kind::cc)
         return false;
     // A generator keeps its order and list link where a modifier has its value controllers.
-    return param > 11 || pipe_accepts_input(pipe);
+    return param > cc_param::fineCC || pipe_accepts_input(pipe);
 }
-
-bool isValue(ParamIndex param) { return param >= firstValue && param <= lastValue; }
 
 } // namespace
 
-// Each value has three parameters: first that of the pipe's own channel, then those of all
-// channels.
 CCSharedData::Part CCSharedData::partOf(ParamIndex param)
 {
-    return static_cast<Part>((param - firstValue) % 3);
+    return static_cast<Part>(cc_param::partOfValue(param));
 }
 
 int CCSharedData::channelOf(const pipe_t &pipe, ParamIndex param)
 {
-    const int place = (param - firstValue) / 3;
+    const int place = (param - cc_param::firstValue) / 3;
     return place == 0 ? static_cast<int>(channel.read(pipe)) : place - 1;
 }
 
@@ -45,11 +38,12 @@ void CCSharedData::setParam(const PipeContext &context, ParamIndex param, std::u
 {
     if (!hasParam(*context.pipe, param))
         return;
-    if (isValue(param))
+    if (cc_param::isValue(param))
         return setValue(context, param, static_cast<int>(value));
     setSetting(context, param, value);
-    const bool changesLimits = param == minimum || param == maximum || param == resolution;
-    if (!context.isLive() || !(changesLimits || (param == 0 && value == 0)))
+    const bool changesLimits =
+        param == cc_param::minimum || param == cc_param::maximum || param == cc_param::resolution;
+    if (!context.isLive() || !(changesLimits || (param == bypassParam && value == 0)))
         return;
     for (int channel = 0; channel < 16; ++channel) {
         if (valueOf(context, channel).wanted.isKnown)
@@ -60,20 +54,20 @@ void CCSharedData::setParam(const PipeContext &context, ParamIndex param, std::u
 std::uint32_t CCSharedData::getParam(const PipeContext &context, ParamIndex param) const
 {
     const pipe_t &pipe = *context.pipe;
-    if (!hasParam(pipe, param) || (isValue(param) && !context.isLive()))
+    if (!hasParam(pipe, param) || (cc_param::isValue(param) && !context.isLive()))
         return 0;
-    if (isValue(param))
+    if (cc_param::isValue(param))
         return readPart(valueOf(context, channelOf(pipe, param)).wanted.number, partOf(param));
     switch (param) {
-    case bothNumbers:
+    case cc_param::bothNumbers:
         return paramMSB.read(pipe) << 7 | paramLSB.read(pipe);
-    case minimum:
+    case cc_param::minimum:
         return cc_get_value_settings(pipe).minimum;
-    case maximum:
+    case cc_param::maximum:
         return cc_get_value_settings(pipe).maximum;
-    case updateOn:
+    case cc_param::updateOn:
         return cc_get_value_settings(pipe).updateOn;
-    case resolution:
+    case cc_param::resolution:
         return cc_get_value_settings(pipe).resolution;
     default:
         return BasePipe::getParam(context, param);
@@ -85,7 +79,7 @@ bool CCSharedData::applyMapping(const PipeContext &context, const ParamMapping &
 {
     const pipe_t &pipe = *context.pipe;
     const ParamIndex param = mapping.parameter;
-    if (!isValue(param))
+    if (!cc_param::isValue(param))
         return BasePipe::applyMapping(context, mapping, control);
     const Part part = partOf(param);
     const Limits limits(pipe);
@@ -109,8 +103,8 @@ std::optional<std::uint32_t> CCSharedData::mappedValue(const pipe_t &pipe, Param
 {
     if (!hasParam(pipe, param))
         return {};
-    return param == updateOn ? fraction<1, 43>(control)
-                             : BasePipe::mappedValue(pipe, param, control);
+    return param == cc_param::updateOn ? fraction<1, 43>(control)
+                                       : BasePipe::mappedValue(pipe, param, control);
 }
 
 void CCSharedData::setSetting(const PipeContext &context, ParamIndex param,
@@ -119,20 +113,20 @@ void CCSharedData::setSetting(const PipeContext &context, ParamIndex param,
     pipe_t &pipe = *context.pipe;
     Settings settings = cc_get_value_settings(pipe);
     switch (param) {
-    case bothNumbers:
+    case cc_param::bothNumbers:
         paramMSB.write(pipe, value >> 7);
         paramLSB.write(pipe, value);
         return;
-    case minimum:
+    case cc_param::minimum:
         settings.minimum = static_cast<std::uint16_t>(value);
         break;
-    case maximum:
+    case cc_param::maximum:
         settings.maximum = static_cast<std::uint16_t>(value);
         break;
-    case updateOn:
+    case cc_param::updateOn:
         settings.updateOn = static_cast<std::uint8_t>(zeroAbove<Settings::LSB>(value));
         break;
-    case resolution:
+    case cc_param::resolution:
         return cc_set_resolution(pipe, value);
     default:
         return BasePipe::setParam(context, param, value);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/kind_params.h"
 #include "engine/kinds/cc_value_settings.h"
 #include "engine/pipe_kind.h"
 
@@ -26,7 +27,7 @@ protected:
         takesLowerCC{2, 7, 1};
     static constexpr Field alwaysSelects{8, 5, 1}, alwaysSendsBoth{8, 6, 1}, alwaysEnds{8, 7, 1};
 
-    // What a pipe has of a value, in the order of the resolutions.
+    // The 7 upper bits of a value, the 7 lower, or all 14: in the order of the resolutions.
     enum Part { Upper, Lower, Whole };
     static constexpr int bitsOf[] = {0x3F80, 0x7F, 0x3FFF};
     static int readPart(int value, Part part)
@@ -53,10 +54,11 @@ protected:
     };
     struct CCValueState {
         std::array<ChannelValue, 16> channels;
-        bool wasUpperPart; // that a control or an event changed last
-        bool isHeldBack;   // until the other part changes
+        bool wasUpperPart; // the part that a control or an event changed last
+        bool isHeldBack;   // the value is not sent until the part that "Update On" names changes
 
-        // Of CC RPN and CC NRPN: what events that passed have selected, in place of what.
+        // CC RPN and CC NRPN: the parameter that passing events have selected, and the selection at
+        // the output that they replace once they arrive there.
         ParamSelection selected, replaced;
         int selectedChannel;
     };
@@ -86,17 +88,17 @@ protected:
 private:
     // clang-format off
     static constexpr ParamRow params[] = {
-        {1,  paramMSB,            same,  same},
-        {2,  paramLSB,            same,  same},
-        {4,  usesIncomingChannel, onOff, upperHalf},
-        {5,  channel,             same,  choiceOf<16>},
-        {8,  takesUpperCC,        onOff, upperHalf},
-        {9,  upperCC,             same,  same},
-        {10, takesLowerCC,        onOff, upperHalf},
-        {11, lowerCC,             same,  same},
-        {13, alwaysSelects,       onOff, upperHalf},
-        {14, alwaysSendsBoth,     onOff, upperHalf},
-        {15, alwaysEnds,          onOff, upperHalf},
+        {cc_param::msb,                paramMSB,            same,  same},
+        {cc_param::lsb,                paramLSB,            same,  same},
+        {cc_param::useIncomingChannel, usesIncomingChannel, onOff, upperHalf},
+        {cc_param::channel,            channel,             same,  choiceOf<16>},
+        {cc_param::coarseCCEnabled,    takesUpperCC,        onOff, upperHalf},
+        {cc_param::coarseCC,           upperCC,             same,  same},
+        {cc_param::fineCCEnabled,      takesLowerCC,        onOff, upperHalf},
+        {cc_param::fineCC,             lowerCC,             same,  same},
+        {cc_param::alwaysEmitSelect,   alwaysSelects,       onOff, upperHalf},
+        {cc_param::alwaysEmitBoth,     alwaysSendsBoth,     onOff, upperHalf},
+        {cc_param::alwaysEmitEnd,      alwaysEnds,          onOff, upperHalf},
     };
     // clang-format on
 

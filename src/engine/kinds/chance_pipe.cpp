@@ -1,6 +1,7 @@
 #include "engine/kinds/chance_pipe.h"
 
 #include "engine/clock_divisions.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -12,16 +13,14 @@ namespace {
 constexpr Field chanceOfNote{3, 0, 8}, granularity{4, 0, 8}, timedChance{5, 0, 8}, sync{6, 0, 8},
     useVelocity{7, 0, 8}, period{8, 0, 16};
 
-constexpr ParamIndex periodParam = 4, syncParam = 5;
-
 // clang-format off
 constexpr ParamRow chanceParams[] = {
-    {1,           granularity,  onOff,       upperHalf},
-    {2,           chanceOfNote, atMost<100>, upTo<100>},
-    {3,           timedChance,  atMost<100>, upTo<100>},
-    {periodParam, period},
-    {syncParam,   sync,         onOff,       upperHalf, 1, onOff},
-    {6,           useVelocity,  onOff,       upperHalf},
+    {chance_param::granularity, granularity,  onOff,       upperHalf},
+    {chance_param::chance,      chanceOfNote, atMost<100>, upTo<100>},
+    {chance_param::timedChance, timedChance,  atMost<100>, upTo<100>},
+    {chance_param::period,      period},
+    {chance_param::sync,        sync,         onOff,       upperHalf, 1, onOff},
+    {chance_param::useVelocity, useVelocity,  onOff,       upperHalf},
 };
 // clang-format on
 
@@ -40,11 +39,13 @@ public:
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
-        const bool switchesUnit = param == syncParam && (value != 0) != getParam(context, param);
+        const bool switchesUnit =
+            param == chance_param::sync && (value != 0) != getParam(context, param);
         BasePipe::setParam(context, param, value);
         if (switchesUnit)
             period.write(*context.pipe, value ? 24 : 1563); // a quarter note, half a second
-        if (context.isLive() && (param == 0 || param == periodParam || switchesUnit)) {
+        if (context.isLive() &&
+            (param == bypassParam || param == chance_param::period || switchesUnit)) {
             auto &state = context.stateAs<ChanceState>();
             state.periodLeft = 0;
             state.dropped.clear();
@@ -83,7 +84,7 @@ private:
     std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
                                              std::uint8_t control) const override
     {
-        if (param != periodParam)
+        if (param != chance_param::period)
             return BasePipe::mappedValue(pipe, param, control);
         return sync.read(pipe) ? divisionOf<chancePeriodTicks>(control)
                                : squared<0, 62500>(control);

@@ -1,6 +1,7 @@
 #include "engine/kinds/clock_pipe.h"
 
 #include "engine/bounded_list.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 #include "engine/midi_pipes.h"
 
@@ -19,20 +20,23 @@ constexpr Rule beatsPerMeasure = [](std::uint32_t value) {
 };
 constexpr Rule beatDuration = [](std::uint32_t value) { return value < 5 ? value : 2; };
 
-constexpr ParamIndex startedParam = 2, measureParam = 22;
-constexpr ParamIndex manualStart = 19, manualStop = 21, tapTempo = 24, nudgeUp = 25, nudgeDown = 26;
-
 // clang-format off
 constexpr ParamRow clockParams[] = {
-    {1,            tempo,     same,            mappedTempo},
-    {startedParam, isRunning, onOff,           upperHalf},
-    {measureParam, measure,   beatsPerMeasure, fraction<1, 4>, 1, plusOne},
-    {23,           beat,      beatDuration,    choiceOf<5>},
+    {clock_param::bpm,             tempo,     same,            mappedTempo},
+    {clock_param::started,         isRunning, onOff,           upperHalf},
+    {clock_param::measureDuration, measure,   beatsPerMeasure, fraction<1, 4>, 1, plusOne},
+    {clock_param::beatDuration,    beat,      beatDuration,    choiceOf<5>},
 };
 // clang-format on
 
-bool isTransport(ParamIndex param) { return param >= manualStart && param <= manualStop; }
-bool isNudge(ParamIndex param) { return param == nudgeUp || param == nudgeDown; }
+bool isTransport(ParamIndex param)
+{
+    return param >= clock_param::manualStart && param <= clock_param::manualStop;
+}
+bool isNudge(ParamIndex param)
+{
+    return param == clock_param::nudgeUp || param == clock_param::nudgeDown;
+}
 
 constexpr midi_event_t clockEvent = midi_event_t::realtime(0xF8),
                        startEvent = midi_event_t::realtime(0xFA);
@@ -50,18 +54,18 @@ struct ClockState {
     Nudge nudge;
 };
 
-class ClockPipe final : public BasePipe
+class BPMPipe final : public BasePipe
 {
 public:
-    constexpr ClockPipe() : BasePipe(clockParams) {}
+    constexpr BPMPipe() : BasePipe(clockParams) {}
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
         if (isTransport(param) && value != 0) {
-            isRunning.write(*context.pipe, param != manualStop);
+            isRunning.write(*context.pipe, param != clock_param::manualStop);
             if (context.isLive())
-                sendTransport(context,
-                              midi_event_t::realtime(startEvent.status() + param - manualStart));
+                sendTransport(context, midi_event_t::realtime(startEvent.status() + param -
+                                                              clock_param::manualStart));
             return;
         }
         const std::uint32_t wasRunning = isRunning.read(*context.pipe);
@@ -71,17 +75,18 @@ public:
         auto &state = context.stateAs<ClockState>();
         if (isRunning.read(*context.pipe) != wasRunning)
             state.sinceClock = 0;
-        if (param == tapTempo && value != 0)
+        if (param == clock_param::tapTempo && value != 0)
             tap(context);
         if (isNudge(param))
-            state.nudge = value == 0 ? NoNudge : param == nudgeUp ? Faster : Slower;
+            state.nudge = value == 0 ? NoNudge : param == clock_param::nudgeUp ? Faster : Slower;
     }
 
     bool applyMapping(const PipeContext &context, const ParamMapping &mapping,
                       std::uint8_t value) const override
     {
         const ParamIndex param = mapping.parameter;
-        if (!(isTransport(param) || isNudge(param) || param == tapTempo) || value > 127)
+        if (!(isTransport(param) || isNudge(param) || param == clock_param::tapTempo) ||
+            value > 127)
             return BasePipe::applyMapping(context, mapping, value);
         // A note presses the button however soft it is.
         const bool isController = mapping.source() == ParamMapping::ControlChange;
@@ -214,14 +219,18 @@ private:
 
 } // namespace
 
-const IPipe &clock() { return instance<ClockPipe>; }
+const IPipe &clock() { return instance<BPMPipe>; }
 
 } // namespace midilib::kinds
 
 // clang-format off
 pipe_t make_bpm_pipe(bool modifier)
 {
-    pipe_t pipe = make_pipe(kind::clock, {{1, 120 * 32}, {2, true}, {22, 4}, {23, 2}});
+    pipe_t pipe = make_pipe(kind::clock,
+                            {{clock_param::bpm, 120 * 32},
+                             {clock_param::started, true},
+                             {clock_param::measureDuration, 4},
+                             {clock_param::beatDuration, 2}});
     pipe_set_modifier_form(pipe, modifier);
     return pipe;
 }

@@ -2,6 +2,7 @@
 
 #include "engine/bounded_list.h"
 #include "engine/clock_divisions.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -18,20 +19,18 @@ constexpr Rule upTo255Squared = [](std::uint32_t control) {
     return (255 * control * control + 126) / (127 * 127);
 };
 
-constexpr ParamIndex delayParam = 1, lengthParam = 2, syncParam = 7;
-
 // clang-format off
 constexpr ParamRow delayParams[] = {
-    {delayParam,  delayTime,   same,  squared<4, 12500>},
-    {lengthParam, noteLength,  same,  squared<4, 12500>},
-    {3,           repetitions, same,  upTo255Squared},
-    {4,           feedback,    same,  upTo<255>},
-    {5,           dryWet,      same,  upTo<255>},
-    {6,           infinite,    onOff, upperHalf},
-    {syncParam,   sync,        onOff, upperHalf},
-    {8,           fixedLength, onOff, upperHalf},
-    {9,           overdub,     onOff, upperHalf},
-    {10,          pitchShift,  same,  fromCentre},
+    {delay_param::delayTime,   delayTime,   same,  squared<4, 12500>},
+    {delay_param::noteLength,  noteLength,  same,  squared<4, 12500>},
+    {delay_param::repetitions, repetitions, same,  upTo255Squared},
+    {delay_param::feedback,    feedback,    same,  upTo<255>},
+    {delay_param::dryWet,      dryWet,      same,  upTo<255>},
+    {delay_param::infinite,    infinite,    onOff, upperHalf},
+    {delay_param::sync,        sync,        onOff, upperHalf},
+    {delay_param::fixedLength, fixedLength, onOff, upperHalf},
+    {delay_param::overdub,     overdub,     onOff, upperHalf},
+    {delay_param::pitchShift,  pitchShift,  same,  fromCentre},
 };
 // clang-format on
 
@@ -86,14 +85,14 @@ public:
         BasePipe::setParam(context, param, value);
         if (pipe == before)
             return;
-        if (param == syncParam) {
+        if (param == delay_param::sync) {
             // The old numbers mean nothing in the other unit.
             delayTime.write(pipe, value ? 24 : 781);  // a quarter note, 250 ms
             noteLength.write(pipe, value ? 24 : 312); // a quarter note, 100 ms
         }
-        if (context.isLive() && (param == 0 || param == syncParam))
+        if (context.isLive() && (param == bypassParam || param == delay_param::sync))
             endEchoes(context);
-        else if (context.isLive() && param == delayParam)
+        else if (context.isLive() && param == delay_param::delayTime)
             stretch(context, delayTime.read(before), delayTime.read(pipe));
     }
 
@@ -139,7 +138,8 @@ private:
     std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
                                              std::uint8_t control) const override
     {
-        return (param == delayParam || param == lengthParam) && sync.read(pipe)
+        return (param == delay_param::delayTime || param == delay_param::noteLength) &&
+                       sync.read(pipe)
                    ? divisionOf<timeDivisionTicks>(control)
                    : BasePipe::mappedValue(pipe, param, control);
     }

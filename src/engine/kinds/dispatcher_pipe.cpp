@@ -2,6 +2,7 @@
 
 #include "engine/bounded_list.h"
 #include "engine/channel_set.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -10,9 +11,8 @@ namespace midilib::kinds {
 
 namespace {
 
-constexpr ParamIndex lastChannelParam = 16, algorithmParam = 17;
 constexpr Field channels{0, 0, 16}, firstChannel{0, 0, 1}, algorithm{3, 0, 3};
-constexpr Field surplusChannel{3, 3, 5, true}; // negative: that of the oldest note
+constexpr Field surplusChannel{3, 3, 5, true}; // negative: take the channel of the oldest note
 constexpr Field gracePeriod{4, 0, 16};         // in steps of 320 microseconds
 
 constexpr Rule atLeastOne = [](std::uint32_t value) {
@@ -22,10 +22,10 @@ constexpr Rule noneOrChannel = [](std::uint32_t control) { return fraction<2, 15
 
 // clang-format off
 constexpr ParamRow dispatcherParams[] = {
-    {1,              firstChannel,   onOff,      upperHalf, lastChannelParam},
-    {algorithmParam, algorithm,      atMost<5>,  fraction<1, 22>},
-    {18,             surplusChannel, same,       noneOrChannel},
-    {19,             gracePeriod,    atLeastOne, squared<4, 3125>},
+    {dispatcher_param::firstChannel,   firstChannel,   onOff,      upperHalf, 16},
+    {dispatcher_param::algorithm,      algorithm,      atMost<5>,  fraction<1, 22>},
+    {dispatcher_param::surplusChannel, surplusChannel, same,       noneOrChannel},
+    {dispatcher_param::gracePeriod,    gracePeriod,    atLeastOne, squared<4, 3125>},
 };
 // clang-format on
 
@@ -62,7 +62,7 @@ ChannelSet channelsOf(const Voices &voices)
     return static_cast<ChannelSet>(channels);
 }
 
-// Goes on in its direction, and turns where no free channel is left.
+// Ping Pong: the next free channel in the present direction, which turns where none is left.
 int nextToAndFro(DispatcherState &state, ChannelSet free)
 {
     const int ahead = free & (state.isDownward ? (2 << state.cursor) - 1 : 0xFFFF << state.cursor);
@@ -88,9 +88,9 @@ public:
         BasePipe::setParam(context, param, value);
         if (!context.isLive() || *context.pipe == before)
             return;
-        if (param <= lastChannelParam && before.isActive())
+        if (param <= dispatcher_param::lastChannel && before.isActive())
             endNotes(context);
-        else if (param == algorithmParam && algorithm.read(before) <= Chord)
+        else if (param == dispatcher_param::algorithm && algorithm.read(before) <= Chord)
             context.stateAs<DispatcherState>().graceLeft = 0; // its notes sound already
     }
 

@@ -1,6 +1,7 @@
 #include "engine/kinds/filter_pipes.h"
 
 #include "engine/held_notes.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -19,35 +20,34 @@ namespace midilib::kinds {
 
 namespace {
 
-constexpr ParamIndex listLengthParam = 2;
 constexpr int listCapacity = 9;
 
 constexpr ParamRow typeParams[] = {
-    {1, firstBit, onOff, upperHalf, 32}
+    {filter_param::noteOn, firstBit, onOff, upperHalf, 32}
 };
 
 constexpr ParamRow channelParams[] = {
-    {1, firstBit, onOff, upperHalf, 16}
+    {channel_filter_param::firstChannel, firstBit, onOff, upperHalf, 16}
 };
 
 // clang-format off
 constexpr ParamRow listParams[] = {
-    {1,               dropsList,    onOff,     upperHalf},
-    {listLengthParam, listLength,   atMost<9>, unmapped, 1, atMost<9>},
-    {3,               listBytes,    same,      unmapped, 8},
-    {11,              lastListByte, sevenBits, unmapped, 1, sevenBits}, // starts no range
+    {range_filter_param::dropInRange, dropsList,    onOff,     upperHalf},
+    {range_filter_param::ranges,      listLength,   atMost<9>, unmapped, 1, atMost<9>},
+    {range_filter_param::firstByte,   listBytes,    same,      unmapped, 8},
+    {range_filter_param::lastByte,    lastListByte, sevenBits, unmapped, 1, sevenBits}, // starts no range
 };
 // clang-format on
 
 constexpr ParamRow setParams[] = {
-    {1, dropsSet,   onOff, upperHalf, 1, onOff},
-    {2, channelSet, same,  unmapped,  1, same },
+    {range_filter_param::dropInRange, dropsSet,   onOff, upperHalf, 1, onOff},
+    {range_filter_param::ranges,      channelSet, same,  unmapped,  1, same },
 };
 
-class TypeFilterPipe final : public BasePipe
+class FilterTypePipe final : public BasePipe
 {
 public:
-    constexpr TypeFilterPipe() : BasePipe(typeParams) {}
+    constexpr FilterTypePipe() : BasePipe(typeParams) {}
 
     void process(const PipeContext &context, const midi_event_t &event) const override
     {
@@ -75,12 +75,12 @@ private:
 };
 
 // When it starts to drop a channel, the notes there have to end: their Note Offs will not pass.
-class ChannelFilterPipe final : public BasePipe
+class FilterChannelPipe final : public BasePipe
 {
 public:
     using DroppedChannels = ChannelSet (*)(const pipe_t &); // by a pipe that is not bypassed
 
-    constexpr ChannelFilterPipe(std::span<const ParamRow> rows, DroppedChannels dropped)
+    constexpr FilterChannelPipe(std::span<const ParamRow> rows, DroppedChannels dropped)
         : BasePipe(rows), m_dropped(dropped)
     {}
 
@@ -90,11 +90,11 @@ public:
         BasePipe::setParam(context, param, value);
         if (!context.isLive() || *context.pipe == before)
             return;
-        const bool beginsBypass = param == 0 && value != 0;
+        const bool beginsBypass = param == bypassParam && value != 0;
         if (beginsBypass &&
             before.kind() == kind::filterChannel) // a range filter does release then
             return;
-        const int passed = param == 0 ? allChannels : ~m_dropped(before);
+        const int passed = param == bypassParam ? allChannels : ~m_dropped(before);
         context.releaseChannels(static_cast<ChannelSet>(m_dropped(*context.pipe) & passed));
     }
 
@@ -128,10 +128,10 @@ bool dropsNumber(const pipe_t &pipe, int number)
     return isListed(pipe, number) == (dropsList.read(pipe) != 0);
 }
 
-class ControllerFilterPipe final : public BasePipe
+class FilterRangeCC final : public BasePipe
 {
 public:
-    constexpr ControllerFilterPipe() : BasePipe(listParams) {}
+    constexpr FilterRangeCC() : BasePipe(listParams) {}
 
     void process(const PipeContext &context, const midi_event_t &event) const override
     {
@@ -141,17 +141,18 @@ public:
     }
 };
 
-class NoteFilterPipe final : public BasePipe
+class FilterRangeNotes final : public BasePipe
 {
 public:
-    constexpr NoteFilterPipe() : BasePipe(listParams) {}
+    constexpr FilterRangeNotes() : BasePipe(listParams) {}
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
         const pipe_t before = *context.pipe;
         BasePipe::setParam(context, param, value);
         // While a new list comes in, byte by byte, its length is 0.
-        const bool isComplete = param < listLengthParam || listLength.read(*context.pipe) != 0;
+        const bool isComplete =
+            param < range_filter_param::ranges || listLength.read(*context.pipe) != 0;
         if (context.isLive() && isComplete && *context.pipe != before)
             endDroppedNotes(context);
     }
@@ -182,22 +183,22 @@ private:
 
 } // namespace
 
-const IPipe &filterType() { return instance<TypeFilterPipe>; }
+const IPipe &filterType() { return instance<FilterTypePipe>; }
 
 const IPipe &filterChannel()
 {
-    static constexpr ChannelFilterPipe pipe(channelParams, [](const pipe_t &pipe) {
+    static constexpr FilterChannelPipe pipe(channelParams, [](const pipe_t &pipe) {
         return static_cast<ChannelSet>(droppedChannels.read(pipe));
     });
     return pipe;
 }
 
-const IPipe &filterRangeNotes() { return instance<NoteFilterPipe>; }
-const IPipe &filterRangeCC() { return instance<ControllerFilterPipe>; }
+const IPipe &filterRangeNotes() { return instance<FilterRangeNotes>; }
+const IPipe &filterRangeCC() { return instance<FilterRangeCC>; }
 
 const IPipe &filterRangeChannels()
 {
-    static constexpr ChannelFilterPipe pipe(setParams, [](const pipe_t &pipe) {
+    static constexpr FilterChannelPipe pipe(setParams, [](const pipe_t &pipe) {
         const std::uint32_t set = channelSet.read(pipe);
         return static_cast<ChannelSet>(dropsSet.read(pipe) ? set : ~set);
     });

@@ -1,6 +1,7 @@
 #include "engine/kinds/harmony_pipes.h"
 
 #include "engine/bounded_list.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 #include "engine/kinds/note_moving_pipe.h"
 
@@ -10,7 +11,6 @@
 namespace midilib::kinds {
 namespace {
 
-constexpr ParamIndex sourceParam = 4, idParam = 6;
 constexpr Field firstGain{0, 0, 8}; // of three bands, 64 is neutral
 constexpr Field source{3, 0, 3}, id{4, 0, 7}, hasId{4, 7, 1};
 
@@ -35,16 +35,16 @@ constexpr Rule upTo16EitherWay = [](std::uint32_t control) { return (control + 3
 
 // clang-format off
 constexpr ParamRow equalizerParams[] = {
-    {1,           firstGain,     same,     same,            3},
-    {sourceParam, source,        same,     fraction<1, 22>, 1, zeroAbove<PitchBend>},
-    {5,           hasId,         inverted, upperHalf,       1, inverted},
-    {idParam,     id,            same,     same},
+    {equalizer_param::low,    firstGain, same,     same,            3},
+    {equalizer_param::source, source,    same,     fraction<1, 22>, 1, zeroAbove<PitchBend>},
+    {equalizer_param::anyId,  hasId,     inverted, upperHalf,       1, inverted},
+    {equalizer_param::id,     id,        same,     same},
 };
 constexpr ParamRow harmonizerParams[] = {
-    {1,           firstInterval, same,     fromCentre,      8},
-    {9,           hidesRoot,     inverted, upperHalf,       1, inverted},
-    {10,          inversion,     same,     upTo16EitherWay},
-    {11,          lastStep,      lessOne,  oneTo16,         1, plusOne, 1, 16}, // of an octave
+    {harmonizer_param::firstInterval,  firstInterval, same,     fromCentre, 8},
+    {harmonizer_param::playRootNote,   hidesRoot,     inverted, upperHalf,  1, inverted},
+    {harmonizer_param::inversion,      inversion,     same,     upTo16EitherWay},
+    {harmonizer_param::stepsPerOctave, lastStep,      lessOne,  oneTo16,    1, plusOne, 1, 16},
 };
 // clang-format on
 
@@ -74,7 +74,8 @@ public:
 
     std::uint32_t getParam(const PipeContext &context, ParamIndex param) const override
     {
-        return param == idParam ? idOf(*context.pipe) : BasePipe::getParam(context, param);
+        return param == equalizer_param::id ? idOf(*context.pipe)
+                                            : BasePipe::getParam(context, param);
     }
 
     void process(const PipeContext &context, const midi_event_t &event) const override
@@ -99,8 +100,9 @@ private:
     std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
                                              std::uint8_t control) const override
     {
-        return param == idParam && isOfChannel(pipe) ? choiceOf<16>(control)
-                                                     : BasePipe::mappedValue(pipe, param, control);
+        return param == equalizer_param::id && isOfChannel(pipe)
+                   ? choiceOf<16>(control)
+                   : BasePipe::mappedValue(pipe, param, control);
     }
 
     static std::uint32_t sourceOf(const pipe_t &pipe)
@@ -191,12 +193,15 @@ const IPipe &harmonizer() { return instance<HarmonizerPipe>; }
 // clang-format off
 pipe_t make_equalizer_pipe()
 {
-    return make_pipe(kind::equalizer, {{1, 64}, {2, 64}, {3, 64}});
+    return make_pipe(kind::equalizer,
+                     {{equalizer_param::low, 64},
+                      {equalizer_param::medium, 64},
+                      {equalizer_param::high, 64}});
 }
 
 pipe_t make_harmonizer_pipe(const std::array<std::int8_t, 8> &intervals)
 {
-    pipe_t pipe = make_pipe(kind::harmonizer, {{11, 12}});
+    pipe_t pipe = make_pipe(kind::harmonizer, {{harmonizer_param::stepsPerOctave, 12}});
     std::copy(intervals.begin(), intervals.end(), pipe.bytes.begin());
     return pipe;
 }

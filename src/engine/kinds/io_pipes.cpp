@@ -1,5 +1,6 @@
 #include "engine/kinds/io_pipes.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 namespace {
@@ -17,19 +18,18 @@ namespace midilib::kinds {
 
 namespace {
 
-constexpr std::uint32_t lastPort = 15;
-constexpr ParamIndex portParam = 1;
+constexpr std::uint32_t lastPort = portCount - 1;
 
 constexpr ParamRow portParams[] = {
-    {portParam, {0, 0, 8}, same, choiceOf<16>, 1, fourBits, 0, lastPort}
+    {io_param::port, {0, 0, 8}, same, choiceOf<portCount>, 1, fourBits, 0, lastPort}
 };
 
 // Will the pipe no longer serve its port?
 bool leavesPort(const pipe_t &pipe, ParamIndex param, std::uint32_t value)
 {
-    if (param == 0)
+    if (param == bypassParam)
         return value != 0 && !pipe_is_bypassed(pipe);
-    return param == portParam && value <= lastPort && value != pipe_get_port(pipe);
+    return param == io_param::port && value <= lastPort && value != pipe_get_port(pipe);
 }
 
 // Takes the events of its port into the chain.

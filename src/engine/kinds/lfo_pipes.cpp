@@ -1,6 +1,7 @@
 #include "engine/kinds/lfo_pipes.h"
 
 #include "engine/clock_divisions.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -22,22 +23,22 @@ constexpr Rule twofold = [](std::uint32_t control) { return control * 2; };
 
 // clang-format off
 constexpr ParamRow lfoParams[] = {
-    {lfo::cc,                   cc,                   same,  same},
-    {lfo::resolution,           resolution,           same,  choiceOf<4>},
-    {lfo::rate,                 rate,                 same,  squared<32, 30720>}, // 1/32 to 30 Hz
-    {lfo::phase,                phase,                same,  twofold},
-    {lfo::depth,                depth,                same,  twofold},
-    {lfo::waveform,             waveform,             same,  choiceOf<8>},
-    {lfo::dutyCycle,            dutyCycle,            same,  twofold},
-    {lfo::started,              started,              onOff, upperHalf},
-    {lfo::outputEnabled,        outputEnabled,        onOff, upperHalf},
-    {lfo::mode,                 mode,                 same,  fraction<1, 43>},
-    {lfo::retrigger,            retrigger,            same,  fraction<1, 43>},
-    {lfo::syncToBPM,            syncToBPM,            onOff, upperHalf},
-    {lfo::retriggerOnSysCommon, retriggerOnSysCommon, onOff, upperHalf},
-    {lfo::startOnSysCommon,     startOnSysCommon,     onOff, upperHalf},
-    {lfo::oneShot,              oneShot,              onOff, upperHalf},
-    {lfo::fourteenBit,          fourteenBit,          onOff, upperHalf},
+    {lfo_param::cc,                   cc,                   same,  same},
+    {lfo_param::resolution,           resolution,           same,  choiceOf<4>},
+    {lfo_param::rate,                 rate,                 same,  squared<32, 30720>}, // 1/32 to 30 Hz
+    {lfo_param::phase,                phase,                same,  twofold},
+    {lfo_param::depth,                depth,                same,  twofold},
+    {lfo_param::waveform,             waveform,             same,  choiceOf<8>},
+    {lfo_param::dutyCycle,            dutyCycle,            same,  twofold},
+    {lfo_param::started,              started,              onOff, upperHalf},
+    {lfo_param::outputEnabled,        outputEnabled,        onOff, upperHalf},
+    {lfo_param::mode,                 mode,                 same,  fraction<1, 43>},
+    {lfo_param::retrigger,            retrigger,            same,  fraction<1, 43>},
+    {lfo_param::syncToBPM,            syncToBPM,            onOff, upperHalf},
+    {lfo_param::retriggerOnSysCommon, retriggerOnSysCommon, onOff, upperHalf},
+    {lfo_param::startOnSysCommon,     startOnSysCommon,     onOff, upperHalf},
+    {lfo_param::oneShot,              oneShot,              onOff, upperHalf},
+    {lfo_param::fourteenBit,          fourteenBit,          onOff, upperHalf},
 };
 // clang-format on
 
@@ -115,19 +116,20 @@ public:
         pipe_t &pipe = *context.pipe;
         const pipe_t before = pipe;
         BasePipe::setParam(context, param, value);
-        if (param == lfo::syncToBPM && pipe != before) {
+        if (param == lfo_param::syncToBPM && pipe != before) {
             started.write(pipe, 0);
             rate.write(pipe, value ? 96 : 1024); // a bar, 1 Hz
         }
-        if (param == lfo::manualRetrigger)
+        if (param == lfo_param::manualRetrigger)
             started.write(pipe, 1);
         if (!context.isLive())
             return;
 
         auto &state = context.stateAs<LFOState>();
-        if (param == lfo::manualRetrigger || (started.read(pipe) && !started.read(before)))
+        if (param == lfo_param::manualRetrigger || (started.read(pipe) && !started.read(before)))
             state.restart();
-        const bool changesOutput = param == lfo::outputEnabled || param == lfo::syncToBPM;
+        const bool changesOutput =
+            param == lfo_param::outputEnabled || param == lfo_param::syncToBPM;
         if (changesOutput && pipe != before && outputEnabled.read(pipe))
             state.lastValue = state.lastSent = 0;
     }
@@ -192,9 +194,9 @@ private:
     std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
                                              std::uint8_t control) const override
     {
-        if (param == lfo::manualRetrigger)
+        if (param == lfo_param::manualRetrigger)
             return 1;
-        return param == lfo::rate && syncToBPM.read(pipe)
+        return param == lfo_param::rate && syncToBPM.read(pipe)
                    ? divisionOf<timeDivisionTicks>(control)
                    : BasePipe::mappedValue(pipe, param, control);
     }

@@ -3,6 +3,7 @@
 #include "engine/bounded_list.h"
 #include "engine/channel_set.h"
 #include "engine/float_pack.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 #include "engine/note_frequency.h"
 
@@ -21,16 +22,14 @@ constexpr Rule upTo1000Hz = [](std::uint32_t control) {
     return pack_float32(static_cast<float>(control) * 7.874016f);
 };
 
-constexpr ParamIndex alwaysParam = 21;
-
 // clang-format off
 constexpr ParamRow microScaleParams[] = {
-    {1,           scale,               same,    fraction<1, 16>},
-    {2,           pitchBendDepth,      lessOne, fraction<1, 2>, 1, plusOne},
-    {3,           useFirstChannel,     onOff,   upperHalf,      16},
-    {19,          baseNote,            same,    same},
-    {20,          baseFrequency,       same,    upTo1000Hz},
-    {alwaysParam, alwaysSendPitchBend, onOff,   upperHalf},
+    {micro_scale_param::scale,               scale,               same,    fraction<1, 16>},
+    {micro_scale_param::pitchBendDepth,      pitchBendDepth,      lessOne, fraction<1, 2>, 1, plusOne},
+    {micro_scale_param::firstChannel,        useFirstChannel,     onOff,   upperHalf,      16},
+    {micro_scale_param::baseNote,            baseNote,            same,    same},
+    {micro_scale_param::baseFrequency,       baseFrequency,       same,    upTo1000Hz},
+    {micro_scale_param::alwaysSendPitchBend, alwaysSendPitchBend, onOff,   upperHalf},
 };
 // clang-format on
 
@@ -75,11 +74,11 @@ public:
         const pipe_t before = *context.pipe;
         BasePipe::setParam(context, param, value);
         if (!context.isLive() || !before.isActive() || *context.pipe == before ||
-            param == alwaysParam)
+            param == micro_scale_param::alwaysSendPitchBend)
             return;
         endNotes(context, Order::NoteFirst);
         // In bypass ordinary notes come through these channels.
-        for (int channel = 0; param == 0 && channel < 16; ++channel)
+        for (int channel = 0; param == bypassParam && channel < 16; ++channel)
             centre(context, channel);
     }
 

@@ -2,6 +2,7 @@
 
 #include "engine/bounded_list.h"
 #include "engine/clock_divisions.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -9,18 +10,17 @@
 namespace midilib::kinds {
 namespace {
 
-constexpr ParamIndex lengthParam = 1, triggerParam = 3, syncParam = 4;
 // The length is in MIDI clocks when synced, else in milliseconds like the decay.
 constexpr Field length{0, 0, 16}, sync{3, 0, 1}, startsOnNoteOn{3, 1, 1}, gate{4, 0, 8},
     decay{6, 0, 16};
 
 // clang-format off
 constexpr ParamRow noteLengthParams[] = {
-    {lengthParam,  length,         same,     squared<1, 4000>},
-    {2,            gate,           same,     upTo<255>},
-    {triggerParam, startsOnNoteOn, inverted, upperHalf, 1, inverted}, // 0 Note On, 1 Note Off
-    {syncParam,    sync,           onOff,    upperHalf},
-    {5,            decay,          same,     squared<1, 60000>},
+    {note_length_param::length,  length,         same,     squared<1, 4000>},
+    {note_length_param::gate,    gate,           same,     upTo<255>},
+    {note_length_param::trigger, startsOnNoteOn, inverted, upperHalf, 1, inverted}, // 0 Note On, 1 Note Off
+    {note_length_param::sync,    sync,           onOff,    upperHalf},
+    {note_length_param::decay,   decay,          same,     squared<1, 60000>},
 };
 // clang-format on
 
@@ -54,9 +54,10 @@ public:
         BasePipe::setParam(context, param, value);
         if (*context.pipe == before)
             return;
-        if (param == syncParam)
+        if (param == note_length_param::sync)
             length.write(*context.pipe, value ? 24 : 250);
-        const bool changesEnds = param == 0 || param == triggerParam || param == syncParam;
+        const bool changesEnds = param == bypassParam || param == note_length_param::trigger ||
+                                 param == note_length_param::sync;
         if (context.isLive() && changesEnds && before.isActive())
             endAllNotes(context);
     }
@@ -103,7 +104,7 @@ private:
     std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
                                              std::uint8_t control) const override
     {
-        return param == lengthParam && sync.read(pipe)
+        return param == note_length_param::length && sync.read(pipe)
                    ? divisionOf<timeDivisionTicks>(control)
                    : BasePipe::mappedValue(pipe, param, control);
     }

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
 
 namespace midilib {
 
-// A kind that sends notes on as other notes, or to other channels. Those that sound have to end
-// when it starts to do so in another way: its state begins with them.
+// A kind that sends notes on as other notes, or to other channels. After a change of its
+// parameters the Note Offs would miss the sounding notes, so it releases those. Its state begins
+// with a HeldNotes.
 class NoteReleasingPipe : public BasePipe
 {
 public:
@@ -15,7 +17,7 @@ public:
     {
         const pipe_t before = *context.pipe;
         BasePipe::setParam(context, param, value);
-        const bool isHeard = param == 0 ? movesNotes(before) : before.isActive();
+        const bool isHeard = param == bypassParam ? movesNotes(before) : before.isActive();
         if (context.isLive() && isHeard && *context.pipe != before)
             context.releaseHeldNotes();
     }
@@ -26,7 +28,7 @@ protected:
     virtual bool movesNotes(const pipe_t &pipe) const = 0; // when it is not bypassed
 };
 
-// One that leaves notes on their channels.
+// A NoteReleasingPipe that changes only note numbers, not channels.
 class NoteMovingPipe : public NoteReleasingPipe
 {
 public:

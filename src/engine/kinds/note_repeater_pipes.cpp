@@ -1,6 +1,7 @@
 #include "engine/kinds/note_repeater_pipes.h"
 
 #include "engine/clock_divisions.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/arpeggio.h"
 #include "engine/kinds/kinds.h"
 
@@ -24,22 +25,21 @@ constexpr Rule plusEight = [](std::uint32_t value) { return value + 8; };
 constexpr Rule alwaysOn = [](std::uint32_t) -> std::uint32_t { return 1; };
 constexpr Rule sevenOctaves = [](std::uint32_t control) { return fraction<14, 127>(control) + 1; };
 
-constexpr ParamIndex lengthParam = 2, quantizeParam = 3, typeParam = 6, stepsPerOctaveParam = 11;
-
-// The first five are those of the Note Repeater too.
+// The first five rows serve the Note Repeater too. Retrigger Repetitions has no effect, and can
+// only be cleared.
 // clang-format off
 constexpr ParamRow arpeggiatorParams[] = {
-    {1,                   timeDivision,         same,      divisionOf<timeDivisionTicks>},
-    {lengthParam,         noteLength,           length,    squared<4, 12500>},
-    {quantizeParam,       quantizeNoteEnds,     onOff,     upperHalf},
-    {4,                   swing,                same,      upTo<255>},
-    {5,                   accent,               same,      upTo<255>},
-    {typeParam,           type,                 same,      choiceOf<14>, 1, same,      0, 13},
-    {7,                   octaveRange,          lessEight, sevenOctaves, 1, plusEight, 0, 15},
-    {8,                   repetitions,          lessOne,   oneTo16,      1, plusOne,   1, 16},
-    {9,                   retriggerOctave,      onOff,     upperHalf},
-    {10,                  retriggerRepetitions, onOff,     upperHalf,    1, alwaysOn}, // has no effect: can only be cleared
-    {stepsPerOctaveParam, stepsPerOctave,       lessOne,   oneTo16,      1, plusOne,   1, 16},
+    {repeater_param::timeDivision,         timeDivision,         same,      divisionOf<timeDivisionTicks>},
+    {repeater_param::noteLength,           noteLength,           length,    squared<4, 12500>},
+    {repeater_param::quantizeNoteEnds,     quantizeNoteEnds,     onOff,     upperHalf},
+    {repeater_param::swing,                swing,                same,      upTo<255>},
+    {repeater_param::accent,               accent,               same,      upTo<255>},
+    {repeater_param::type,                 type,                 same,      choiceOf<14>, 1, same,      0, 13},
+    {repeater_param::octaveRange,          octaveRange,          lessEight, sevenOctaves, 1, plusEight, 0, 15},
+    {repeater_param::repetitions,          repetitions,          lessOne,   oneTo16,      1, plusOne,   1, 16},
+    {repeater_param::retriggerOctave,      retriggerOctave,      onOff,     upperHalf},
+    {repeater_param::retriggerRepetitions, retriggerRepetitions, onOff,     upperHalf,    1, alwaysOn},
+    {repeater_param::stepsPerOctave,       stepsPerOctave,       lessOne,   oneTo16,      1, plusOne,   1, 16},
 };
 // clang-format on
 constexpr std::span repeaterParams = std::span(arpeggiatorParams).first<5>();
@@ -68,12 +68,12 @@ public:
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
-        if (context.isLive() && param == 0 && value != 0) {
+        if (context.isLive() && param == bypassParam && value != 0) {
             endStep(context);
             reset(context.stateAs<RepeaterState>());
         }
         BasePipe::setParam(context, param, value);
-        if (param == quantizeParam)
+        if (param == repeater_param::quantizeNoteEnds)
             noteLength.write(*context.pipe, value ? 12 : 312); // an eighth note, or 100 ms
     }
 
@@ -123,7 +123,7 @@ private:
     std::optional<std::uint32_t> mappedValue(const pipe_t &pipe, ParamIndex param,
                                              std::uint8_t control) const override
     {
-        return param == lengthParam && quantizeNoteEnds.read(pipe)
+        return param == repeater_param::noteLength && quantizeNoteEnds.read(pipe)
                    ? divisionOf<timeDivisionTicks>(control)
                    : BasePipe::mappedValue(pipe, param, control);
     }
@@ -253,7 +253,8 @@ public:
         auto &way = context.stateAs<RepeaterState>().way;
         const auto [lowest, highest] = std::minmax({lastOctave(*context.pipe), 0});
         const int octave = std::clamp<int>(way.octave, lowest, highest);
-        if (param == typeParam || param == stepsPerOctaveParam || octave != way.octave)
+        if (param == repeater_param::type || param == repeater_param::stepsPerOctave ||
+            octave != way.octave)
             endStep(context);
         way.octave = static_cast<std::int8_t>(octave);
     }

@@ -1,6 +1,7 @@
 #include "engine/kinds/randomizer_pipe.h"
 
 #include "engine/bounded_list.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -12,15 +13,13 @@ constexpr Field target{0, 0, 8}, positive{1, 0, 8}, negative{2, 0, 8}, cc{3, 0, 
     stepsPerOctave{4, 0, 4};
 enum Target { Velocity, PitchCents, PitchSemitones, PitchOctaves, CCValue };
 
-constexpr ParamIndex targetParam = 1;
-
 // clang-format off
 constexpr ParamRow randomizerParams[] = {
-    {targetParam, target,         same,      fraction<1, 26>, 1, same,    0, CCValue},
-    {2,           positive,       sevenBits, same},
-    {3,           negative,       sevenBits, same},
-    {4,           cc,             sevenBits, same},
-    {5,           stepsPerOctave, lessOne,   oneTo16,         1, plusOne, 1, 16},
+    {randomizer_param::target,         target,         same,      fraction<1, 26>, 1, same,    0, CCValue},
+    {randomizer_param::positive,       positive,       sevenBits, same},
+    {randomizer_param::negative,       negative,       sevenBits, same},
+    {randomizer_param::cc,             cc,             sevenBits, same},
+    {randomizer_param::stepsPerOctave, stepsPerOctave, lessOne,   oneTo16,         1, plusOne, 1, 16},
 };
 // clang-format on
 
@@ -52,7 +51,7 @@ public:
     {
         const pipe_t before = *context.pipe;
         BasePipe::setParam(context, param, value);
-        if (!context.isLive() || *context.pipe == before || param > targetParam)
+        if (!context.isLive() || *context.pipe == before || param > randomizer_param::target)
             return;
         endNotes(context, allChannels);
         auto &state = context.stateAs<RandomizerState>();

@@ -1,5 +1,6 @@
 #include "engine/kinds/remap_pipes.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 #include "engine/kinds/note_moving_pipe.h"
 #include "engine/kinds/range_map.h"
@@ -9,9 +10,9 @@ namespace {
 
 // Lowest and highest in, lowest and highest out, a byte each.
 // clang-format off
-constexpr ParamRow noteParams[]    = {{1, {0, 0, 8}, sevenBits, same,         4, sevenBits}};
-constexpr ParamRow channelParams[] = {{1, {0, 0, 8}, fourBits,  choiceOf<16>, 4, fourBits }};
-constexpr ParamRow ccParams[]      = {{1, {0, 0, 8}, sevenBits, same,         4           }};
+constexpr ParamRow noteParams[]    = {{remap_param::inLow, {0, 0, 8}, sevenBits, same,         4, sevenBits}};
+constexpr ParamRow channelParams[] = {{remap_param::inLow, {0, 0, 8}, fourBits,  choiceOf<16>, 4, fourBits }};
+constexpr ParamRow ccParams[]      = {{remap_param::inLow, {0, 0, 8}, sevenBits, same,         4           }};
 // clang-format on
 
 RangeMap sevenBitMap(const pipe_t &pipe) { return RangeMap(pipe, 0x7F); }
@@ -95,22 +96,33 @@ const IPipe &ccRemap() { return instance<CCRemapPipe>; }
 
 } // namespace midilib::kinds
 
-// clang-format off
+namespace {
+
+pipe_t makeRemapPipe(int kind, const std::array<std::uint8_t, 4> &bounds)
+{
+    pipe_t pipe = make_pipe(kind, {});
+    ParamIndex param = remap_param::inLow;
+    for (const std::uint8_t bound : bounds)
+        pipe_set_param(pipe, param++, bound);
+    return pipe;
+}
+
+} // namespace
+
 pipe_t make_note_remap_pipe(std::uint8_t inLow, std::uint8_t inHigh, std::uint8_t outLow,
                             std::uint8_t outHigh)
 {
-    return make_pipe(kind::noteRemap, {{1, inLow}, {2, inHigh}, {3, outLow}, {4, outHigh}});
+    return makeRemapPipe(kind::noteRemap, {inLow, inHigh, outLow, outHigh});
 }
 
 pipe_t make_channel_remap_pipe(std::uint8_t inLow, std::uint8_t inHigh, std::uint8_t outLow,
                                std::uint8_t outHigh)
 {
-    return make_pipe(kind::channelRemap, {{1, inLow}, {2, inHigh}, {3, outLow}, {4, outHigh}});
+    return makeRemapPipe(kind::channelRemap, {inLow, inHigh, outLow, outHigh});
 }
 
 pipe_t make_cc_remap_pipe(std::uint8_t inLow, std::uint8_t inHigh, std::uint8_t outLow,
                           std::uint8_t outHigh)
 {
-    return make_pipe(kind::ccRemap, {{1, inLow}, {2, inHigh}, {3, outLow}, {4, outHigh}});
+    return makeRemapPipe(kind::ccRemap, {inLow, inHigh, outLow, outHigh});
 }
-// clang-format on

@@ -1,5 +1,6 @@
 #include "engine/kinds/scale_pipes.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 #include "engine/midi_pipes.h"
 
@@ -82,20 +83,18 @@ constexpr Rule lookupKind = [](std::uint32_t value) {
 };
 constexpr Rule degrees = [](std::uint32_t value) { return std::clamp(value, 1u, 15u) - 1; };
 
-constexpr ParamIndex lastEntryParam = 15, kindParam = 18, degreesParam = 19, scaleParam = 20;
-
 // clang-format off
 constexpr ParamRow noteTableParams[] = {
-    {16,           base,                  pitchClass, fraction<3, 32>, 1, pitchClass},
-    {17,           transposeCToBase,      onOff,      upperHalf},
-    {kindParam,    note_table::kindField, lookupKind},
-    {degreesParam, lastDegree,            degrees,    unmapped,        1, plusOne},
-    {21,           natural6th,            onOff,      upperHalf},
-    {22,           natural7th,            onOff,      upperHalf},
+    {note_table_param::base,             base,                  pitchClass, fraction<3, 32>, 1, pitchClass},
+    {note_table_param::transposeCToBase, transposeCToBase,      onOff,      upperHalf},
+    {note_table_param::type,             note_table::kindField, lookupKind},
+    {note_table_param::degreeCount,      lastDegree,            degrees,    unmapped,        1, plusOne},
+    {note_table_param::natural6th,       natural6th,            onOff,      upperHalf},
+    {note_table_param::natural7th,       natural7th,            onOff,      upperHalf},
 };
 // clang-format on
 
-// What becomes of notes.
+// Looks up the note that a key plays, by the table in a record.
 class NoteTable
 {
 public:
@@ -165,14 +164,14 @@ public:
         pipe_t &pipe = *context.pipe;
         const pipe_t before = pipe;
         if (isEntry(param))
-            entry(param - 1).write(pipe, std::min(value, 15u));
-        else if (param == scaleParam && value < builtin_scales.size())
+            entry(param - note_table_param::firstEntry).write(pipe, std::min(value, 15u));
+        else if (param == note_table_param::preset && value < builtin_scales.size())
             loadScale(pipe, builtin_scales[value]);
         else if (!isHidden(pipe, param))
             BasePipe::setParam(context, param, value);
         if (!context.isLive() || pipe == before)
             return;
-        if (param == 0) // the keys stay known: they are still down
+        if (param == bypassParam) // the keys stay known: they are still down
             context.releaseChannels(context.stateAs<NoteTableState>().keys.channels());
         else if (pipe.isActive())
             moveHeldNotes(context, before);
@@ -198,27 +197,31 @@ public:
     {
         const pipe_t &pipe = *context.pipe;
         if (isEntry(param))
-            return entry(param - 1).read(pipe);
+            return entry(param - note_table_param::firstEntry).read(pipe);
         return isHidden(pipe, param) ? 0 : BasePipe::getParam(context, param);
     }
 
     bool applyMapping(const PipeContext &context, const ParamMapping &mapping,
                       std::uint8_t value) const override
     {
-        if (mapping.parameter != scaleParam || value > 127)
+        if (mapping.parameter != note_table_param::preset || value > 127)
             return BasePipe::applyMapping(context, mapping, value);
         // The table may hold any scale now: there is nothing to compare.
-        context.pipes->setParam(context, scaleParam, value * builtin_scales.size() / 128);
+        context.pipes->setParam(context, note_table_param::preset,
+                                value * builtin_scales.size() / 128);
         return true;
     }
 
 private:
-    static bool isEntry(ParamIndex param) { return param >= 1 && param <= lastEntryParam; }
+    static bool isEntry(ParamIndex param)
+    {
+        return param >= note_table_param::firstEntry && param <= note_table_param::lastEntry;
+    }
 
     // A Scale Remap always has 12 degrees, and stays one.
     static bool isHidden(const pipe_t &pipe, ParamIndex param)
     {
-        return (param == kindParam || param == degreesParam) &&
+        return (param == note_table_param::type || param == note_table_param::degreeCount) &&
                note_table_get_kind(pipe) == note_table::scaleRemap;
     }
 

@@ -1,6 +1,7 @@
 #include "engine/kinds/sustain_pipe.h"
 
 #include "engine/bounded_list.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -13,8 +14,8 @@ constexpr Field pedal{0, 0, 8}, sustainMode{1, 0, 8};
 
 // clang-format off
 constexpr ParamRow sustainParams[] = {
-    {.param = 1, .field = pedal,       .mapping = upperHalf,   .load = onOff, .highest = 1},
-    {.param = 2, .field = sustainMode, .mapping = choiceOf<4>, .highest = 3},
+    {.param = sustain_param::pedalOn, .field = pedal,       .mapping = upperHalf,   .load = onOff, .highest = 1},
+    {.param = sustain_param::mode,    .field = sustainMode, .mapping = choiceOf<4>, .highest = 3},
 };
 // clang-format on
 
@@ -45,7 +46,7 @@ public:
             return;
         if (isHolding(before) && !isHolding(*context.pipe))
             endReleasedNotes(context);
-        if (param != 0 && pedal.read(*context.pipe) && hasSostenuto(*context.pipe)) {
+        if (param != bypassParam && pedal.read(*context.pipe) && hasSostenuto(*context.pipe)) {
             for (SustainedNote &note : context.stateAs<SustainedNotes>())
                 note.isCaptured = true;
         }

@@ -1,6 +1,7 @@
 #include "engine/kinds/tempo_pipes.h"
 
 #include "engine/bounded_list.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 namespace midilib::kinds {
@@ -17,13 +18,13 @@ constexpr Field delay{4, 0, 16}; // in 320 microseconds
 
 // clang-format off
 constexpr ParamRow tempoDividerParams[] = {
-    {1, divisor,       atLeastOne,   fraction<1, 2>}, // one clock in so many passes
+    {tempo_divider_param::divideBy, divisor, atLeastOne, fraction<1, 2>}, // one clock in so many passes
 };
 constexpr ParamRow tempoDelayParams[] = {
-    {1, delayInClocks, same,         fromMinus24},
+    {sync_delay_param::delayBy, delayInClocks, same, fromMinus24},
 };
 constexpr ParamRow syncShiftParams[] = {
-    {1, delay,         thirteenBits, upToASecond, 1, thirteenBits},
+    {sync_delay_param::delayBy, delay, thirteenBits, upToASecond, 1, thirteenBits},
 };
 // clang-format on
 
@@ -117,14 +118,15 @@ struct DelayedEvent {
 };
 using DelayedEvents = BoundedList<DelayedEvent, 137>;
 
-class SyncShiftPipe final : public BasePipe
+class SyncShiftMsPipe final : public BasePipe
 {
 public:
-    constexpr SyncShiftPipe() : BasePipe(syncShiftParams) {}
+    constexpr SyncShiftMsPipe() : BasePipe(syncShiftParams) {}
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
-        const bool endsDelay = param == 0 && value != 0 && !pipe_is_bypassed(*context.pipe);
+        const bool endsDelay =
+            param == bypassParam && value != 0 && !pipe_is_bypassed(*context.pipe);
         BasePipe::setParam(context, param, value);
         if (context.isLive() && endsDelay)
             sendTransport(context);
@@ -172,19 +174,19 @@ private:
 
 const IPipe &tempoDivider() { return instance<TempoDividerPipe>; }
 const IPipe &tempoDelay() { return instance<TempoDelayPipe>; }
-const IPipe &syncShift() { return instance<SyncShiftPipe>; }
+const IPipe &syncShift() { return instance<SyncShiftMsPipe>; }
 
 } // namespace midilib::kinds
 
 // clang-format off
 pipe_t make_tempo_divider_pipe(std::uint16_t divideBy)
 {
-    return make_pipe(kind::tempoDivider, {{1, divideBy}});
+    return make_pipe(kind::tempoDivider, {{tempo_divider_param::divideBy, divideBy}});
 }
 
 pipe_t make_tempo_delay_pipe(std::int16_t delayBy)
 {
-    return make_pipe(kind::tempoDelay, {{1, delayBy}});
+    return make_pipe(kind::tempoDelay, {{sync_delay_param::delayBy, delayBy}});
 }
 // clang-format on
 

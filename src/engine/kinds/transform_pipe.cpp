@@ -1,5 +1,6 @@
 #include "engine/kinds/transform_pipe.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
 #include <algorithm>
@@ -66,24 +67,24 @@ constexpr Rule typeOf = fraction<2, 15>;
 
 // clang-format off
 constexpr ParamRow transformParams[] = {
-    {1,  mode,                 same,                       choiceOf<4>},
-    {2,  inputType,            zeroAbove<lastMessageType>, typeOf},
-    {.param = 3, .field = outputType, .mapping = typeOf, .highest = lastMessageType},
-    {4,  data1Source,          zeroAbove<IncomingChannel>, choiceOf<6>},
-    {5,  data2Source,          zeroAbove<IncomingChannel>, choiceOf<6>},
-    {6,  arg1,                 same,                       same},
-    {7,  arg2,                 same,                       same},
-    {8,  prioritizesRealtime,  onOff,                      upperHalf},
-    {9,  inputChannel,         same,                       choiceOf<16>},
-    {10, anyInputChannel,      onOff,                      upperHalf},
-    {11, channelArg,           same,                       choiceOf<16>},
-    {12, channelSource,        zeroAbove<IncomingChannel>, choiceOf<6>},
-    {13, data1Range.low,       same,                       same},
-    {14, data1Range.high,      same,                       same},
-    {15, data2Range.low,       same,                       same},
-    {16, data2Range.high,      same,                       same},
-    {17, data1Range.isOutside, onOff,                      upperHalf},
-    {18, data2Range.isOutside, onOff,                      upperHalf},
+    {transform_param::mode,               mode,                 same,                       choiceOf<4>},
+    {transform_param::inputType,          inputType,            zeroAbove<lastMessageType>, typeOf},
+    {.param = transform_param::outputType, .field = outputType, .mapping = typeOf, .highest = lastMessageType},
+    {transform_param::data1Source,        data1Source,          zeroAbove<IncomingChannel>, choiceOf<6>},
+    {transform_param::data2Source,        data2Source,          zeroAbove<IncomingChannel>, choiceOf<6>},
+    {transform_param::arg1,               arg1,                 same,                       same},
+    {transform_param::arg2,               arg2,                 same,                       same},
+    {transform_param::prioritizeRealtime, prioritizesRealtime,  onOff,                      upperHalf},
+    {transform_param::inputChannel,       inputChannel,         same,                       choiceOf<16>},
+    {transform_param::anyChannel,         anyInputChannel,      onOff,                      upperHalf},
+    {transform_param::channelArg,         channelArg,           same,                       choiceOf<16>},
+    {transform_param::channelSource,      channelSource,        zeroAbove<IncomingChannel>, choiceOf<6>},
+    {transform_param::data1Low,           data1Range.low,       same,                       same},
+    {transform_param::data1High,          data1Range.high,      same,                       same},
+    {transform_param::data2Low,           data2Range.low,       same,                       same},
+    {transform_param::data2High,          data2Range.high,      same,                       same},
+    {transform_param::data1Match,         data1Range.isOutside, onOff,                      upperHalf},
+    {transform_param::data2Match,         data2Range.isOutside, onOff,                      upperHalf},
 };
 // clang-format on
 

@@ -1,5 +1,6 @@
 #include "engine/kinds/value_pipes.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 #include "engine/kinds/note_moving_pipe.h"
 #include "engine/kinds/range_map.h"
@@ -21,23 +22,23 @@ constexpr Rule sixteenfold = [](std::uint32_t control) { return control * 16; };
 
 // clang-format off
 constexpr ParamRow transposeParams[] = {
-    {1, semitones,     same,      fromCentre},
+    {transpose_param::semitones, semitones, same, fromCentre},
 };
 constexpr ParamRow velocityAmpParams[] = {
-    {1, amplification, same,      sixteenfold},
+    {velocity_amp_param::amplification, amplification, same, sixteenfold},
 };
 constexpr ParamRow rescaleParams[] = {
-    {1, source,        same,      choiceOf<4>},
-    {2, anyValue,      sevenBits, same, 4}, // lowest and highest in, lowest and highest out
-    {6, id,            same,      same},
-    {7, anyId,         onOff,     upperHalf},
+    {rescale_param::source, source,   same,      choiceOf<4>},
+    {rescale_param::inLow,  anyValue, sevenBits, same, 4}, // up to outHigh
+    {rescale_param::id,     id,       same,      same},
+    {rescale_param::anyId,  anyId,    onOff,     upperHalf},
 };
 constexpr ParamRow limiterParams[] = {
-    {1, source,        same,      choiceOf<4>},
-    {2, minimum,       sevenBits, same},
-    {3, maximum,       sevenBits, same},
-    {4, id,            same,      same},
-    {5, anyId,         onOff,     upperHalf},
+    {limiter_param::source,  source,  same,      choiceOf<4>},
+    {limiter_param::minimum, minimum, sevenBits, same},
+    {limiter_param::maximum, maximum, sevenBits, same},
+    {limiter_param::id,      id,      same,      same},
+    {limiter_param::anyId,   anyId,   onOff,     upperHalf},
 };
 // clang-format on
 
@@ -142,7 +143,7 @@ private:
 class RescalePipe final : public ValuePipe
 {
 public:
-    constexpr RescalePipe() : ValuePipe(rescaleParams, 6) {}
+    constexpr RescalePipe() : ValuePipe(rescaleParams, rescale_param::id) {}
 
 private:
     int change(const pipe_t &pipe, int value) const override
@@ -155,7 +156,7 @@ private:
 class LimiterPipe final : public ValuePipe
 {
 public:
-    constexpr LimiterPipe() : ValuePipe(limiterParams, 4) {}
+    constexpr LimiterPipe() : ValuePipe(limiterParams, limiter_param::id) {}
 
 private:
     int change(const pipe_t &pipe, int value) const override
@@ -177,21 +178,24 @@ const IPipe &limiter() { return instance<LimiterPipe>; }
 // clang-format off
 pipe_t make_transpose_pipe(int semitones)
 {
-    return make_pipe(kind::transpose, {{1, semitones}});
+    return make_pipe(kind::transpose, {{transpose_param::semitones, semitones}});
 }
 
 pipe_t make_velocity_amp_pipe(std::uint16_t amplification)
 {
-    return make_pipe(kind::velocityAmp, {{1, amplification}});
+    return make_pipe(kind::velocityAmp, {{velocity_amp_param::amplification, amplification}});
 }
 
 pipe_t make_rescale_pipe()
 {
-    return make_pipe(kind::rescale, {{3, 127}, {5, 127}, {7, true}});
+    return make_pipe(kind::rescale,
+                     {{rescale_param::inHigh, 127},
+                      {rescale_param::outHigh, 127},
+                      {rescale_param::anyId, true}});
 }
 
 pipe_t make_limiter_pipe()
 {
-    return make_pipe(kind::limiter, {{3, 127}, {5, true}});
+    return make_pipe(kind::limiter, {{limiter_param::maximum, 127}, {limiter_param::anyId, true}});
 }
 // clang-format on

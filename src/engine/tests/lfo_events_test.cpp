@@ -1,3 +1,4 @@
+#include "engine/kind_params.h"
 #include "engine/kinds/lfo_pipes.h"
 #include "testing/pipe_player.h"
 
@@ -26,6 +27,7 @@ private slots:
 void LfoEventsTest::plays_data()
 {
     using namespace lfo;
+    using namespace lfo_param;
     enum { ActiveModulation = 1, PassiveModulation };
     enum { OnNote = 1, OnChord };
     const pipe_t sineWave = make_lfo_pipe();
@@ -80,7 +82,9 @@ void LfoEventsTest::followsTheClock()
 {
     PipePlayer player({
         {make_input_pipe(0),
-         modifier({{lfo::waveform, lfo::square}, {lfo::phase, 64}, {lfo::syncToBPM, true}}),
+         modifier({{lfo_param::waveform, lfo::square},
+                   {lfo_param::phase, 64},
+                   {lfo_param::syncToBPM, true}}),
          make_output_pipe(0)}
     });
     const auto playHalfBars = [&](int count) {

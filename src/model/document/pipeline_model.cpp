@@ -176,7 +176,7 @@ PortNames PipelineModel::getPortNames(PortNameSet set) const
 
 QString PipelineModel::getPortName(PortNameSet set, PortDir direction, int port) const
 {
-    if (port < 0 || port >= 16)
+    if (port < 0 || port >= portCount)
         return {};
     return areOnDevice(set) ? m_sync->devicePortName(direction, static_cast<port_t>(port))
                             : m_portNames[set].of(direction, port);

@@ -59,7 +59,8 @@ public:
 
     // `sync` and `undoStack` must outlive the document.
     PipelineModel(QUndoStack &undoStack, ISync &sync, QObject *parent = nullptr,
-                  int pipeSlots = MidiPipes::maxSlots, int mappingCapacity = 512);
+                  int pipeSlots = MidiPipes::maxSlots,
+                  int mappingCapacity = MidiMappings::usualCapacity);
     PipelineModel(const PresetContent &preset, QUndoStack &undoStack, ISync &sync,
                   QObject *parent = nullptr);
 

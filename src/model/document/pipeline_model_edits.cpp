@@ -1,3 +1,4 @@
+#include "engine/kind_params.h"
 #include "model/document/pipeline_model.h"
 
 #include "engine/pipe_kind.h"
@@ -9,8 +10,6 @@
 #include <algorithm>
 
 namespace {
-
-constexpr ParamIndex portParam = 1;
 
 // Keeps the device from changing the preset by itself while an edit is made.
 class MidiControlBlock
@@ -134,7 +133,7 @@ void PipelineModel::changePortOfAll(int oldPort, int newPort, const QModelIndex 
         const std::optional<int> column = m_table.findPipeOfType(row, pipe.kind());
         const pipe_id_t id = column ? m_table.getPipeIdAt({row, *column}) : 0;
         if (id != 0 && pipe_get_port(m_store.pipe(id)) == oldPort)
-            setPipeParameter(id, m_store.pipe(id), portParam, newPort);
+            setPipeParameter(id, m_store.pipe(id), io_param::port, newPort);
     }
     endUndoStep(index);
 }
@@ -194,7 +193,7 @@ QModelIndex PipelineModel::placePipe(StoredPipe pipe, const QModelIndex &target,
     if (chooseFreePort && pipe.record.kind() == kind::output) {
         const port_t port = pipe_get_port(pipe.record);
         if (const std::optional<port_t> freePort = m_table.findLoopFreePort(port, cell.row))
-            pipe_set_param(pipe.record, portParam, *freePort);
+            pipe_set_param(pipe.record, io_param::port, *freePort);
     }
     const int lost = std::max(0, static_cast<int>(pipe.mappings.size()) - m_store.freeCount());
     pipe.mappings.resize(pipe.mappings.size() - lost);

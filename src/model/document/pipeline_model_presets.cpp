@@ -15,7 +15,7 @@ PortNames mergedNames(const PortNames &present, const PortNames &added)
 {
     PortNames names = present;
     for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (int port = 0; port < 16; ++port) {
+        for (int port = 0; port < portCount; ++port) {
             if (!added.of(direction, port).isEmpty())
                 names.of(direction, port) = added.of(direction, port);
         }

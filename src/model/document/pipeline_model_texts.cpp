@@ -122,7 +122,7 @@ void PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
     const PortNames before = m_portNames[set];
     PortNames onDevice;
     for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < 16; ++port)
+        for (port_t port = 0; port < portCount; ++port)
             onDevice.of(direction, port) = set == PresetNames
                                                ? m_sync->portName(direction, port)
                                                : m_sync->devicePortName(direction, port);
@@ -134,7 +134,7 @@ void PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
     if (set == DeviceNames && names != onDevice)
         m_sync->saveDevicePortNames(names);
     for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < 16; ++port) {
+        for (port_t port = 0; port < portCount; ++port) {
             const QString &name = names.of(direction, port);
             if (set == PresetNames && isSynced() &&
                 (name != before.of(direction, port) || name != onDevice.of(direction, port)))

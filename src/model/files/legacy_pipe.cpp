@@ -1,5 +1,6 @@
 #include "model/files/legacy_pipe.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/filter_pipes.h"
 #include "engine/kinds/lfo_pipes.h"
 #include "engine/kinds/scale_pipes.h"
@@ -74,10 +75,9 @@ std::vector<UpgradedPipe> upgradeFilter(pipe_t old, int format)
 void upgradeClock(pipe_t &pipe)
 {
     constexpr Field outputPorts{6, 0, 16};
-    constexpr ParamIndex started = 2;
     const bool isStarted = pipe[7] != 0;
     outputPorts.write(pipe, pipe[6]);
-    pipe_set_param(pipe, started, isStarted);
+    pipe_set_param(pipe, clock_param::started, isStarted);
 }
 
 using namespace transform_param;
@@ -201,10 +201,10 @@ void upgradeSyncedRate(pipe_t &pipe)
         {768,  1536},
         {1536, 3072},
     };
-    const std::uint32_t present = pipe_get_param(pipe, lfo::rate);
+    const std::uint32_t present = pipe_get_param(pipe, lfo_param::rate);
     const auto row = std::ranges::find_if(rates, [=](const auto &r) { return r[0] == present; });
     if (row != std::end(rates))
-        pipe_set_param(pipe, lfo::rate, (*row)[1]);
+        pipe_set_param(pipe, lfo_param::rate, (*row)[1]);
 }
 
 // The old table stood in the same nibbles as today, its base note in byte 7. The old bypass flag
@@ -230,23 +230,23 @@ struct Addition {
 
 // clang-format off
 constexpr Addition additions[] = {
-    {kind::limiter,     262, 4,            0},
-    {kind::limiter,     262, 5,            true}, // any id
-    {kind::rescale,     262, 6,            0},
-    {kind::rescale,     262, 7,            true}, // any id
-    {kind::equalizer,   262, 4,            0},    // velocity by note
-    {kind::microScale,  262, 19,           60},   // middle C...
-    {kind::microScale,  262, 20,           0x4382D013}, // ...at 261.62558 Hz
-    {kind::lfoSource,   263, lfo::oneShot, false},
-    {kind::lfoModifier, 263, lfo::oneShot, false},
-    {kind::dispatcher,  264, 17,           0},    // round robin
-    {kind::dispatcher,  264, 18,           ~0u},  // surplus notes take the oldest channel
-    {kind::dispatcher,  264, 19,           156},  // 50 ms
-    {kind::clock,       273, 22,           4},    // four...
-    {kind::clock,       273, 23,           2},    // ...quarters
-    {kind::harmonizer,  276, 11,           12},   // steps per octave
-    {kind::arpeggiator, 276, 11,           12},
-    {kind::randomizer,  276, 5,            12},
+    {kind::limiter,     262, limiter_param::id,                0},
+    {kind::limiter,     262, limiter_param::anyId,             true},
+    {kind::rescale,     262, rescale_param::id,                0},
+    {kind::rescale,     262, rescale_param::anyId,             true},
+    {kind::equalizer,   262, equalizer_param::source,          0}, // velocity by note
+    {kind::microScale,  262, micro_scale_param::baseNote,      60}, // middle C...
+    {kind::microScale,  262, micro_scale_param::baseFrequency, 0x4382D013}, // ...at 261.62558 Hz
+    {kind::lfoSource,   263, lfo_param::oneShot,               false},
+    {kind::lfoModifier, 263, lfo_param::oneShot,               false},
+    {kind::dispatcher,  264, dispatcher_param::algorithm,      0}, // round robin
+    {kind::dispatcher,  264, dispatcher_param::surplusChannel, ~0u}, // that of the oldest note
+    {kind::dispatcher,  264, dispatcher_param::gracePeriod,    156}, // 50 ms
+    {kind::clock,       273, clock_param::measureDuration,     4}, // four...
+    {kind::clock,       273, clock_param::beatDuration,        2}, // ...quarters
+    {kind::harmonizer,  276, harmonizer_param::stepsPerOctave, 12},
+    {kind::arpeggiator, 276, repeater_param::stepsPerOctave,   12},
+    {kind::randomizer,  276, randomizer_param::stepsPerOctave, 12},
 };
 // clang-format on
 
@@ -260,7 +260,8 @@ std::vector<UpgradedPipe> upgradePipeRecord(pipe_t pipe, int format)
         return {upgradeScaleRemap(pipe)};
     if (pipe.kind() == kind::clock && format <= 260)
         upgradeClock(pipe);
-    if (pipe.kind() == kind::lfoModifier && format <= 274 && pipe_get_param(pipe, lfo::syncToBPM))
+    if (pipe.kind() == kind::lfoModifier && format <= 274 &&
+        pipe_get_param(pipe, lfo_param::syncToBPM))
         upgradeSyncedRate(pipe);
     for (const auto &[kind, after, param, value] : additions) {
         if (kind == pipe.kind() && format <= after)

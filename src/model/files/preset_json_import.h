@@ -6,7 +6,8 @@
 
 // What a document or a device has room for.
 struct PresetCapacity {
-    int pipes = MidiPipes::maxSlots, mappings = 512; // with slot 0 and record 0
+    int pipes = MidiPipes::maxSlots,
+        mappings = MidiMappings::usualCapacity; // with slot 0 and record 0
     int commentBytes = annotationBlockCapacity;
 };
 

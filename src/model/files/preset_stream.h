@@ -17,7 +17,7 @@
 bool writePreset(QIODevice &device, const PresetContent &preset);
 // Empty for anything but a whole, sound preset that fits the capacities.
 std::optional<PresetContent> readPreset(QIODevice &device, int pipeCapacity = MidiPipes::maxSlots,
-                                        int mappingCapacity = 512);
+                                        int mappingCapacity = MidiMappings::usualCapacity);
 
 // The pipelines and mappings alone, which the file of a whole device holds in the same form.
 constexpr int presetFormat = 278;

@@ -1,14 +1,12 @@
 #include "model/pipes/catalog_binding.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_kind.h"
 
 #include <QStringList>
 
 namespace {
-
-constexpr ParamIndex msbParam = 1, lsbParam = 2, useIncomingChannel = 4, channelParam = 5,
-                     firstEmitFlag = 13;
 
 std::optional<int> integer(const QJsonObject &binding, const char *key, int minimum, int maximum)
 {
@@ -73,16 +71,16 @@ std::optional<pipe_t> pipeFromCatalogBinding(const QJsonObject &binding, const p
         pipe[1] = fresh[1]; // the controllers that values come in on
         pipe[2] = fresh[2];
     }
-    pipe_set_param(pipe, msbParam, address->msb);
-    pipe_set_param(pipe, lsbParam, address->lsb);
+    pipe_set_param(pipe, cc_param::msb, address->msb);
+    pipe_set_param(pipe, cc_param::lsb, address->lsb);
     cc_set_value_settings(pipe, address->values);
     cc_set_catalog_id(pipe, static_cast<std::uint16_t>(address->product));
-    pipe_set_param(pipe, firstEmitFlag, binding["always_emit_select"].toInt() != 0);
-    pipe_set_param(pipe, firstEmitFlag + 1, binding["always_emit_both_values"].toInt() != 0);
-    pipe_set_param(pipe, firstEmitFlag + 2, binding["always_emit_end"].toInt() != 0);
+    pipe_set_param(pipe, cc_param::alwaysEmitSelect, binding["always_emit_select"].toInt() != 0);
+    pipe_set_param(pipe, cc_param::alwaysEmitBoth, binding["always_emit_both_values"].toInt() != 0);
+    pipe_set_param(pipe, cc_param::alwaysEmitEnd, binding["always_emit_end"].toInt() != 0);
     if (address->channel) {
-        pipe_set_param(pipe, channelParam, *address->channel - 1);
-        pipe_set_param(pipe, useIncomingChannel, false);
+        pipe_set_param(pipe, cc_param::channel, *address->channel - 1);
+        pipe_set_param(pipe, cc_param::useIncomingChannel, false);
     }
     return pipe;
 }

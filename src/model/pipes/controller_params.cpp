@@ -1,5 +1,6 @@
 #include "model/pipes/controller_params.h"
 
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/numbers.h"
 
@@ -7,9 +8,7 @@
 
 namespace {
 
-using namespace kind;
-
-// What another parameter must be; parameter 0 is no condition.
+// The values that another parameter must have. Without a parameter the condition always holds.
 struct Condition {
     ParamIndex param = 0;
     Numbers value = 0;
@@ -20,24 +19,36 @@ struct Rule {
     std::array<Condition, 3> conditions;
 };
 
-constexpr int controlChange = 1;        // what a Limiter or Rescale pipe works on
-constexpr int controlChangeMessage = 3; // of a Transform pipe
+// Stored values of the parameters that the conditions ask about
+constexpr int off = 0, on = 1;
+constexpr int valueOfCC = 1, equalizesCC = 2, randomizesCC = 4;
+constexpr int ccMessage = 3, fromArg1 = 0, fromArg2 = 1;
+constexpr Condition transformsToCC{transform_param::outputType, ccMessage};
+constexpr Condition transformSends{
+    transform_param::mode, {0, 2}
+}; // every mode but Drop
 
 // clang-format off
 constexpr Rule rules[] = {
-    {{lfoSource, lfoModifier}, 1,        {}                                               },
-    {ccRemap,                  {1, 4},   {}                                               },
-    {limiter,                  4,        {{{1, controlChange}, {5, 0}}}                   },
-    {rescale,                  6,        {{{1, controlChange}, {7, 0}}}                   },
-    {transform,                {13, 14}, {{{2, controlChangeMessage}}}                    },
-    {transform,                6,        {{{1, {0, 2}}, {3, controlChangeMessage}, {4, 0}}}},
-    {transform,                7,        {{{1, {0, 2}}, {3, controlChangeMessage}, {4, 1}}}},
-    {randomizer,               4,        {{{1, 4}}}                                       },
-    {equalizer,                6,        {{{4, 2}, {5, 0}}}                               },
-    {ccBank,                   {1, 8},   {}                                               },
-    {cc,                       {1, 2},   {}                                               },
-    {{ccRpn, ccNrpn},          9,        {{{8, 1}}}                                       },
-    {{ccRpn, ccNrpn},          11,       {{{10, 1}}}                                      },
+    {{kind::lfoSource, kind::lfoModifier}, lfo_param::cc, {}},
+    {kind::ccRemap, {remap_param::inLow, remap_param::outHigh}, {}},
+    {kind::ccBank, {cc_bank_param::firstController, cc_bank_param::lastController}, {}},
+    {kind::cc, {cc_param::msb, cc_param::lsb}, {}},
+    {{kind::ccRpn, kind::ccNrpn}, cc_param::coarseCC, {{{cc_param::coarseCCEnabled, on}}}},
+    {{kind::ccRpn, kind::ccNrpn}, cc_param::fineCC,   {{{cc_param::fineCCEnabled, on}}}},
+    {kind::randomizer, randomizer_param::cc, {{{randomizer_param::target, randomizesCC}}}},
+    {kind::limiter, limiter_param::id,
+     {{{limiter_param::source, valueOfCC}, {limiter_param::anyId, off}}}},
+    {kind::rescale, rescale_param::id,
+     {{{rescale_param::source, valueOfCC}, {rescale_param::anyId, off}}}},
+    {kind::equalizer, equalizer_param::id,
+     {{{equalizer_param::source, equalizesCC}, {equalizer_param::anyId, off}}}},
+    {kind::transform, {transform_param::data1Low, transform_param::data1High},
+     {{{transform_param::inputType, ccMessage}}}},
+    {kind::transform, transform_param::arg1,
+     {{transformSends, transformsToCC, {transform_param::data1Source, fromArg1}}}},
+    {kind::transform, transform_param::arg2,
+     {{transformSends, transformsToCC, {transform_param::data1Source, fromArg2}}}},
 };
 // clang-format on
 

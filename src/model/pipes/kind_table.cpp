@@ -20,7 +20,7 @@
 #include "engine/kinds/tempo_pipes.h"
 #include "engine/kinds/transform_pipe.h"
 #include "engine/kinds/value_pipes.h"
-#include "model/pipes/table_pipe.h"
+#include "model/pipes/base_pipe.h"
 
 #include <algorithm>
 

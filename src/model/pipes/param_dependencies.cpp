@@ -1,73 +1,102 @@
 #include "model/pipes/param_dependencies.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/scale_pipes.h"
 #include "model/pipes/numbers.h"
 
+#include <algorithm>
+
 namespace {
 
-using namespace kind;
+// The tables of notes share kind 38: here `kind::noteTable` is Note to Degree alone.
+constexpr int degreeToNote = kind::count;
 
-constexpr int degreeToNote = kind::count; // kind 38 in that mode; noteTable is Note to Degree
+constexpr Numbers lfoKinds{kind::lfoSource, kind::lfoModifier},
+    repeaterKinds{kind::noteRepeater, kind::arpeggiator}, ccKinds{kind::cc, kind::ccNrpn},
+    degreeKinds{kind::noteTable, degreeToNote};
 
-struct Rule {
+// A parameter, or a run of them, whose change may change every other parameter.
+struct Leader {
     Numbers kinds, params;
-    bool all;
+};
+
+// A parameter, or a run of them, whose meaning other parameters decide.
+struct Follower {
+    Numbers kinds, params;
     std::array<ParamIndex, 4> prerequisites; // 0 for none
 };
 
 // clang-format off
-constexpr Rule rules[] = {
-    {{lfoSource, lfoModifier},    6,        true,  {}           }, // Waveform
-    {{lfoSource, lfoModifier},    4,        false, {6}          },
-    {{lfoSource, lfoModifier},    7,        false, {6}          },
-    {lfoModifier,                 10,       true,  {}           }, // Mode
-    {lfoModifier,                 12,       true,  {}           }, // Sync to BPM
-    {lfoModifier,                 3,        false, {12}         },
-    {lfoModifier,                 5,        false, {6, 10}      },
-    {lfoModifier,                 8,        false, {12}         }, // a new sync stops it
-    {limiter,                     1,        true,  {}           }, // Kind
-    {limiter,                     4,        false, {1}          },
-    {transform,                   {2, 3},   true,  {}           }, // What, Into
-    {transform,                   {4, 5},   true,  {2, 3}       },
-    {transform,                   6,        false, {3, 4}       },
-    {transform,                   7,        false, {3, 5}       },
-    {transform,                   12,       false, {2, 3}       },
-    {transform,                   {13, 18}, false, {2}          },
-    {chance,                      5,        true,  {}           }, // Sync
-    {chance,                      4,        false, {5}          },
-    {randomizer,                  1,        true,  {}           }, // Parameter
-    {randomizer,                  {4, 5},   false, {1}          },
-    {equalizer,                   4,        true,  {}           }, // Kind
-    {equalizer,                   {5, 6},   false, {4}          },
-    {rescale,                     1,        true,  {}           }, // Kind
-    {rescale,                     6,        false, {1}          },
-    {{noteRepeater, arpeggiator}, 3,        true,  {}           }, // Quantize Note Ends
-    {{noteRepeater, arpeggiator}, 2,        false, {3}          },
-    {delay,                       7,        true,  {}           }, // Sync
-    {delay,                       {1, 2},   false, {7}          },
-    {noteLength,                  {3, 4},   true,  {}           }, // Trigger, Sync
-    {noteLength,                  1,        false, {4}          },
-    {noteLength,                  5,        false, {3}          },
-    {{cc, ccNrpn},                16,       true,  {}           }, // Resolution
-    {{cc, ccNrpn},                {6, 7},   false, {16}         },
-    {{cc, ccNrpn},                {17, 19}, false, {16, 5, 6, 7}},
-    {{cc, ccNrpn},                {20, 67}, false, {16, 6, 7}   },
-    {{noteTable, degreeToNote},   {1, 15},  false, {18, 19, 16} },
-    {degreeToNote,                {21, 22}, false, {20}         },
+constexpr Leader leaders[] = {
+    {lfoKinds,          lfo_param::waveform},
+    {kind::lfoModifier, lfo_param::mode},
+    {kind::lfoModifier, lfo_param::syncToBPM},
+    {kind::limiter,     limiter_param::source},
+    {kind::transform,   {transform_param::inputType, transform_param::data2Source}},
+    {kind::chance,      chance_param::sync},
+    {kind::randomizer,  randomizer_param::target},
+    {kind::equalizer,   equalizer_param::source},
+    {kind::rescale,     rescale_param::source},
+    {repeaterKinds,     repeater_param::quantizeNoteEnds},
+    {kind::delay,       delay_param::sync},
+    {kind::noteLength,  {note_length_param::trigger, note_length_param::sync}},
+    {ccKinds,           cc_param::resolution},
+};
+
+constexpr Follower followers[] = {
+    {lfoKinds,          lfo_param::phase,                 {lfo_param::waveform}},
+    {lfoKinds,          lfo_param::dutyCycle,             {lfo_param::waveform}},
+    {kind::lfoModifier, lfo_param::rate,                  {lfo_param::syncToBPM}},
+    {kind::lfoModifier, lfo_param::depth,                 {lfo_param::waveform, lfo_param::mode}},
+    {kind::lfoModifier, lfo_param::started,               {lfo_param::syncToBPM}}, // a new sync stops it
+    {kind::limiter,     limiter_param::id,                {limiter_param::source}},
+    {kind::chance,      chance_param::period,             {chance_param::sync}},
+    {kind::randomizer,  randomizer_param::cc,             {randomizer_param::target}},
+    {kind::randomizer,  randomizer_param::stepsPerOctave, {randomizer_param::target}},
+    {kind::equalizer,   equalizer_param::anyId,           {equalizer_param::source}},
+    {kind::equalizer,   equalizer_param::id,              {equalizer_param::source}},
+    {kind::rescale,     rescale_param::id,                {rescale_param::source}},
+    {repeaterKinds,     repeater_param::noteLength,       {repeater_param::quantizeNoteEnds}},
+    {kind::delay,       delay_param::delayTime,           {delay_param::sync}},
+    {kind::delay,       delay_param::noteLength,          {delay_param::sync}},
+    {kind::noteLength,  note_length_param::length,        {note_length_param::sync}},
+    {kind::noteLength,  note_length_param::decay,         {note_length_param::trigger}},
+    {degreeToNote,      note_table_param::natural6th,     {note_table_param::preset}},
+    {degreeToNote,      note_table_param::natural7th,     {note_table_param::preset}},
+    {degreeKinds, {note_table_param::firstEntry, note_table_param::lastEntry},
+     {note_table_param::type, note_table_param::degreeCount, note_table_param::base}},
+
+    {kind::transform, {transform_param::data1Source, transform_param::data2Source},
+     {transform_param::inputType, transform_param::outputType}},
+    {kind::transform, transform_param::channelSource,
+     {transform_param::inputType, transform_param::outputType}},
+    {kind::transform, transform_param::arg1,
+     {transform_param::outputType, transform_param::data1Source}},
+    {kind::transform, transform_param::arg2,
+     {transform_param::outputType, transform_param::data2Source}},
+    {kind::transform, {transform_param::data1Low, transform_param::data2Match},
+     {transform_param::inputType}},
+
+    {ccKinds, {cc_param::minimum, cc_param::maximum},
+     {cc_param::resolution}},
+    {ccKinds, {cc_param::firstValue, cc_param::firstChannelValue - 1},
+     {cc_param::resolution, cc_param::channel, cc_param::minimum, cc_param::maximum}},
+    {ccKinds, {cc_param::firstChannelValue, cc_param::lastValue},
+     {cc_param::resolution, cc_param::minimum, cc_param::maximum}},
 };
 // clang-format on
 
 int kindOfRules(const pipe_t &pipe)
 {
-    if (pipe.kind() != noteTable)
+    if (pipe.kind() != kind::noteTable)
         return pipe.kind();
     switch (note_table_get_kind(pipe)) {
     case note_table::scaleRemap:
-        return scaleRemap;
+        return kind::scaleRemap;
     case note_table::degreeToNote:
         return degreeToNote;
     default:
-        return noteTable;
+        return kind::noteTable;
     }
 }
 
@@ -75,13 +104,15 @@ int kindOfRules(const pipe_t &pipe)
 
 PipeParamDependencies paramDependencies(const pipe_t &pipe, const IParam &param)
 {
+    const auto applies = [&](const auto &row) {
+        return row.kinds.contains(kindOfRules(pipe)) && row.params.contains(param.getParamIndex());
+    };
     PipeParamDependencies result;
-    result.all = param.getFlags() & IParam::AffectsAll;
-    for (const Rule &rule : rules) {
-        if (!rule.kinds.contains(kindOfRules(pipe)) || !rule.params.contains(param.getParamIndex()))
+    result.all = param.getFlags() & IParam::AffectsAll || std::ranges::any_of(leaders, applies);
+    for (const Follower &follower : followers) {
+        if (!applies(follower))
             continue;
-        result.all |= rule.all;
-        for (const ParamIndex prerequisite : rule.prerequisites) {
+        for (const ParamIndex prerequisite : follower.prerequisites) {
             if (prerequisite != 0)
                 result.prerequisites << prerequisite;
         }

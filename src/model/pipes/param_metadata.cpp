@@ -1,5 +1,6 @@
 #include "model/pipes/param_metadata.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/scale_pipes.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/param_expressions.h"
@@ -197,7 +198,8 @@ bool isRaisedDegree(const pipe_t &pipe, const IParam &param)
 {
     return pipe.kind() == kind::noteTable &&
            note_table_get_kind(pipe) == note_table::degreeToNote &&
-           (param.getParamIndex() == 21 || param.getParamIndex() == 22);
+           (param.getParamIndex() == note_table_param::natural6th ||
+            param.getParamIndex() == note_table_param::natural7th);
 }
 
 // Leaves `members` empty for a parameter that has no value at present.

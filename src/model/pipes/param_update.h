@@ -31,8 +31,8 @@ struct ParamUpdate {
     bool isNoChange() const { return changes.empty() || changes.front().first == -1; }
 
     std::vector<Change> changes; // applied in order
-    bool live = false;           // of the running pipe: not an undo step
+    bool live = false;           // acts on the running pipe only, and makes no undo step
     bool relayout = false;       // the list of parameters may differ afterwards
     pipe_t pipe{}; // the record the edit started from; whoever applies the update sets it
-    std::function<void(IPipeModelActions &)> action; // last: it can open a dialog
+    std::function<void(IPipeModelActions &)> action; // runs after the changes; may open a dialog
 };

@@ -1,5 +1,6 @@
 #include "model/pipes/pipe_descriptor.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/scale_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/port_names.h"
@@ -11,27 +12,25 @@ namespace {
 // At 7 bits only one half of a controller value exists.
 QString inactiveAtResolution(const pipe_t &pipe, ParamIndex param)
 {
-    constexpr ParamIndex controllerMSB = 1, controllerLSB = 2, resolution = 16;
-    constexpr ParamIndex firstValue = 17, lastValue = 67; // upper half, lower half, both; repeated
     constexpr int both = 2;
 
-    const int half = static_cast<int>(pipe_get_param(pipe, resolution));
+    const int half = static_cast<int>(pipe_get_param(pipe, cc_param::resolution));
     int halfOfParam = half;
-    if (param >= firstValue && param <= lastValue)
-        halfOfParam = (param - firstValue) % 3;
-    else if (pipe.kind() == kind::cc && (param == controllerMSB || param == controllerLSB))
-        halfOfParam = param - controllerMSB;
+    if (cc_param::isValue(param))
+        halfOfParam = cc_param::partOfValue(param);
+    else if (pipe.kind() == kind::cc && (param == cc_param::msb || param == cc_param::lsb))
+        halfOfParam = param - cc_param::msb;
     return half == both || half == halfOfParam ? QString()
                                                : QStringLiteral("Inactive at this resolution.");
 }
 
 QString inactiveInNoteTable(const pipe_t &pipe, const IParam &param)
 {
-    constexpr ParamIndex lastEntry = 15, natural6th = 21, natural7th = 22;
+    using namespace note_table_param;
     constexpr int notes = 12;
 
     const ParamIndex index = param.getParamIndex();
-    const bool isEntry = index >= 1 && index <= lastEntry;
+    const bool isEntry = index >= firstEntry && index <= lastEntry;
     const bool isRaisedDegree = index == natural6th || index == natural7th;
     if (note_table_get_kind(pipe) == note_table::degreeToNote) {
         if (isEntry && index > note_table_get_degree_count(pipe))

@@ -27,7 +27,7 @@ protected:
     ~IPipeContext() = default;
 };
 
-// The surroundings of a pipe that nobody looks at.
+// The context for a pipe that no view shows, as in a file.
 struct DetachedPipeContext final : IPipeContext {
     explicit DetachedPipeContext(const IPipeNameProvider &names,
                                  const ILiveDeviceInfo *device = nullptr,

@@ -3,7 +3,6 @@
 #include "model/i_pipe_name_provider.h"
 
 enum class PortKind { Midi, Usb, Virtual, None };
-constexpr int portCount = 16;
 
 PortKind portKind(int port);
 QString defaultPortName(int port);          // "USB B"; empty for no port

@@ -8,7 +8,8 @@
 struct PresetContent {
     explicit PresetContent(const HeapPipes &store) : store(store) {}
     // Empty; the capacities include slot 0 and record 0.
-    explicit PresetContent(int pipeCapacity = MidiPipes::maxSlots, int mappingCapacity = 512)
+    explicit PresetContent(int pipeCapacity = MidiPipes::maxSlots,
+                           int mappingCapacity = MidiMappings::usualCapacity)
         : store(pipeCapacity, mappingCapacity)
     {}
 

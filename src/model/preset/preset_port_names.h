@@ -10,7 +10,7 @@ enum class PortDir { Input, Output };
 
 // A name per port, first of the inputs, then of the outputs.
 struct PortNames {
-    std::array<std::array<QString, 16>, 2> names;
+    std::array<std::array<QString, portCount>, 2> names;
 
     QString &of(PortDir direction, int port) { return names[static_cast<int>(direction)][port]; }
     const QString &of(PortDir direction, int port) const

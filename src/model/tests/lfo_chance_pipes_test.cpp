@@ -1,9 +1,11 @@
+#include "engine/kind_params.h"
 #include "engine/kinds/chance_pipe.h"
 #include "engine/kinds/lfo_pipes.h"
 #include "engine/kinds/randomizer_pipe.h"
 #include "pipe_tables.h"
 
 using namespace lfo;
+using namespace lfo_param;
 using pipe_tables::after;
 
 namespace {

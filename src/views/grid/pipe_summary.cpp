@@ -1,5 +1,6 @@
 #include "views/grid/pipe_summary.h"
 
+#include "engine/kind_params.h"
 #include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/kind_table.h"
@@ -7,43 +8,72 @@
 #include "model/pipes/value_texts.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace {
 
-// {n} stands for parameter n as the properties pane shows it.
+// Each {} stands for the next of `params`, as the properties pane shows it.
 struct Wording {
     int kind;
     const char *text;
+    std::array<ParamIndex, 9> params;
     ParamIndex flag = -1; // a parameter that calls for the other text while it is on
     const char *textWhileOn = nullptr;
 };
 
+constexpr Wording remapping(int kind)
+{
+    using namespace remap_param;
+    return {
+        kind, "{}-{}\n→ {}-{}", {inLow, inHigh, outLow, outHigh}
+    };
+}
+
+constexpr Wording rangeFiltering(int kind)
+{
+    return {
+        kind, "Pass {}", {range_filter_param::ranges}, range_filter_param::dropInRange, "Drop {}"};
+}
+
+constexpr Wording ccTable()
+{
+    Wording wording{
+        kind::ccBank, "Ch. {}\n{}, {}, {}, {}, {}, {}, {}, {}", {cc_bank_param::channel}};
+    std::iota(wording.params.begin() + 1, wording.params.end(), +cc_bank_param::firstController);
+    return wording;
+}
+
 // clang-format off
 constexpr Wording wordings[] = {
-    {kind::noteRemap,           "{1}-{2}\n→ {3}-{4}"},
-    {kind::transpose,           "{1}"},
-    {kind::velocityAmp,         "{1}"},
-    {kind::channelRemap,        "{1}-{2}\n→ {3}-{4}"},
-    {kind::tempoDivider,        "1 / {1}"},
-    {kind::tempoDelay,          "{1} clocks"},
-    {kind::scaleRemap,          "{16} {20}"},
-    {kind::clock,               "{1} BPM\nStopped", 2, "{1} BPM"},
-    {kind::sustain,             "{2}"},
-    {kind::ccRemap,             "{1}-{2}\n→ {3}-{4}"},
-    {kind::limiter,             "{1}\n{2}-{3}"},
-    {kind::chance,              "{2}", 6, "Velocity"},
-    {kind::randomizer,          "{1}\n{3} / {2}"},
-    {kind::rescale,             "{1}\n{2}-{3}\n→ {4}-{5}"},
-    {kind::filterRangeNotes,    "Pass {2}", 1, "Drop {2}"},
-    {kind::filterRangeCC,       "Pass {2}", 1, "Drop {2}"},
-    {kind::filterRangeChannels, "Pass {2}", 1, "Drop {2}"},
-    {kind::noteRepeater,        "{1}"},
-    {kind::arpeggiator,         "{6}\n{1}"},
-    {kind::delay,               "{1}\n× {3}", 6, "{1}\n× ∞"},
-    {kind::noteLength,          "{1}"},
-    {kind::syncShift,           "{1}"},
-    {kind::ccBank,              "Ch. {17}\n{1}, {2}, {3}, {4}, {5}, {6}, {7}, {8}"},
-    {kind::noteTable,           "{16} {20}"},
+    remapping(kind::noteRemap),
+    remapping(kind::channelRemap),
+    remapping(kind::ccRemap),
+    rangeFiltering(kind::filterRangeNotes),
+    rangeFiltering(kind::filterRangeCC),
+    rangeFiltering(kind::filterRangeChannels),
+    ccTable(),
+    {kind::transpose,    "{}",        {transpose_param::semitones}},
+    {kind::velocityAmp,  "{}",        {velocity_amp_param::amplification}},
+    {kind::tempoDivider, "1 / {}",    {tempo_divider_param::divideBy}},
+    {kind::tempoDelay,   "{} clocks", {sync_delay_param::delayBy}},
+    {kind::syncShift,    "{}",        {sync_delay_param::delayBy}},
+    {kind::scaleRemap,   "{} {}",     {note_table_param::base, note_table_param::preset}},
+    {kind::noteTable,    "{} {}",     {note_table_param::base, note_table_param::preset}},
+    {kind::sustain,      "{}",        {sustain_param::mode}},
+    {kind::noteRepeater, "{}",        {repeater_param::timeDivision}},
+    {kind::arpeggiator,  "{}\n{}",    {repeater_param::type, repeater_param::timeDivision}},
+    {kind::noteLength,   "{}",        {note_length_param::length}},
+    {kind::chance,       "{}",        {chance_param::chance}, chance_param::useVelocity, "Velocity"},
+    {kind::clock, "{} BPM\nStopped", {clock_param::bpm}, clock_param::started, "{} BPM"},
+    {kind::delay, "{}\n× {}",
+     {delay_param::delayTime, delay_param::repetitions}, delay_param::infinite, "{}\n× ∞"},
+    {kind::limiter, "{}\n{}-{}",
+     {limiter_param::source, limiter_param::minimum, limiter_param::maximum}},
+    {kind::randomizer, "{}\n{} / {}",
+     {randomizer_param::target, randomizer_param::negative, randomizer_param::positive}},
+    {kind::rescale, "{}\n{}-{}\n→ {}-{}",
+     {rescale_param::source, rescale_param::inLow, rescale_param::inHigh, rescale_param::outLow,
+      rescale_param::outHigh}},
 };
 // clang-format on
 
@@ -54,24 +84,28 @@ QString worded(const Wording &wording, const pipe_t &pipe, const IPipeNameProvid
     const bool isOn = wording.flag != -1 && pipe_get_param(pipe, wording.flag);
     const QString text = QString::fromUtf8(isOn ? wording.textWhileOn : wording.text);
 
-    const QStringList pieces = text.split('{');
+    const QStringList pieces = text.split("{}");
     QString filled = pieces.first();
     for (int i = 1; i < pieces.size(); ++i) {
-        const int end = pieces[i].indexOf('}');
-        const IParam *const param = descriptor->findParam(pieces[i].leftRef(end).toInt());
-        filled += param->getDisplayValue(pipe).toString();
-        filled += pieces[i].midRef(end + 1);
+        const IParam *const param = descriptor->findParam(wording.params[i - 1]);
+        filled += param->getDisplayValue(pipe).toString() + pieces[i];
     }
     return filled;
 }
 
-// The channels of a kind whose first 16 parameters switch them.
-std::vector<RangeValue::Range> channels(const pipe_t &pipe)
+// The channels that are switched on, in a kind that has a parameter for each from `first` on.
+std::vector<RangeValue::Range> channels(const pipe_t &pipe, ParamIndex first)
 {
     std::uint16_t set = 0;
     for (int channel = 0; channel < 16; ++channel)
-        set |= pipe_get_param(pipe, channel + 1) << channel;
+        set |= pipe_get_param(pipe, first + channel) << channel;
     return maskToRangeList(set);
+}
+
+QString droppedChannels(const pipe_t &pipe)
+{
+    const auto dropped = channels(pipe, channel_filter_param::firstChannel);
+    return dropped.empty() ? "Off" : "Drop " + rangeListText(dropped, false);
 }
 
 QString droppedTypes(const pipe_t &pipe, const IPipeNameProvider &names)
@@ -81,7 +115,7 @@ QString droppedTypes(const pipe_t &pipe, const IPipeNameProvider &names)
     const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
     QStringList types;
     for (const IParam &param : descriptor->getParams()) {
-        if (param.getParamIndex() != 0 && pipe_get_param(pipe, param.getParamIndex()))
+        if (param.getParamIndex() != bypassParam && pipe_get_param(pipe, param.getParamIndex()))
             types << param.getName(pipe);
     }
     if (types.isEmpty())
@@ -93,7 +127,8 @@ QString droppedTypes(const pipe_t &pipe, const IPipeNameProvider &names)
 QString intervals(const pipe_t &pipe)
 {
     QStringList texts;
-    for (ParamIndex param = 1; param <= 8; ++param) {
+    for (ParamIndex param = harmonizer_param::firstInterval;
+         param <= harmonizer_param::lastInterval; ++param) {
         if (const int interval = static_cast<int>(pipe_get_param(pipe, param)))
             texts << (interval > 0 ? "+" : "") + QString::number(interval);
     }
@@ -102,10 +137,10 @@ QString intervals(const pipe_t &pipe)
 
 QString oscillation(const pipe_t &pipe)
 {
-    enum : ParamIndex { controller = 1, rate = 3, waveform = 6, syncToBPM = 12 };
+    using namespace lfo_param;
     const std::uint32_t speed = pipe_get_param(pipe, rate);
     return QString("CC %1\n%2\n%3")
-        .arg(QString::number(pipe_get_param(pipe, controller)),
+        .arg(QString::number(pipe_get_param(pipe, cc)),
              optionLabel(options::lfoWaveforms, pipe_get_param(pipe, waveform)),
              pipe_get_param(pipe, syncToBPM) ? timeDivisionLabel(speed)
                                              : QString::number(speed / 1024.0, 'g', 3) + " Hz");
@@ -113,19 +148,24 @@ QString oscillation(const pipe_t &pipe)
 
 QString transformation(const pipe_t &pipe)
 {
-    enum : ParamIndex { mode = 1, input, output };
+    using namespace transform_param;
     constexpr unsigned drops = 3;
     const auto type = [&pipe](ParamIndex param) {
         return optionLabel(options::messageTypes, pipe_get_param(pipe, param));
     };
     return QString::fromUtf8("%1\n→ %2")
-        .arg(type(input), pipe_get_param(pipe, mode) == drops ? "Drop" : type(output));
+        .arg(type(inputType), pipe_get_param(pipe, mode) == drops ? "Drop" : type(outputType));
 }
 
 // "Velocity (Note #)" takes two lines, and one percent sign serves all three bands.
 QString equalization(const pipe_t &pipe, const IPipeNameProvider &names)
 {
-    return worded({pipe.kind(), "{4}\n{1}/{2}/{3}"}, pipe, names)
+    using namespace equalizer_param;
+    return worded(
+               {
+                   pipe.kind(), "{}\n{}/{}/{}", {source, low, medium, high}
+    },
+               pipe, names)
         .replace(" (", "\n(")
         .replace("%/", "/");
 }
@@ -137,9 +177,8 @@ QString controlled(const pipe_t &pipe, const IParameterCatalog *parameters)
     if (!name.isEmpty())
         return name;
 
-    enum : ParamIndex { upperHalf = 1, lowerHalf };
-    const std::uint32_t upper = pipe_get_param(pipe, upperHalf),
-                        lower = pipe_get_param(pipe, lowerHalf);
+    const std::uint32_t upper = pipe_get_param(pipe, cc_param::msb),
+                        lower = pipe_get_param(pipe, cc_param::lsb);
     if (pipe.kind() != kind::cc)
         return QString(pipe.kind() == kind::ccRpn ? "RPN %1" : "NRPN %1").arg(upper * 128 + lower);
     const bool sendsLower =
@@ -162,17 +201,18 @@ QString pipeSummary(const pipe_t &pipe, const IPipeContext &context)
     case kind::harmonizer:
         return intervals(pipe);
     case kind::microScale:
-        return QString("Slot %1").arg(pipe_get_param(pipe, 1) + 1);
+        return QString("Slot %1").arg(pipe_get_param(pipe, micro_scale_param::scale) + 1);
     case kind::lfoSource:
     case kind::lfoModifier:
         return oscillation(pipe);
     case kind::filterChannel:
-        return channels(pipe).empty() ? "Off" : "Drop " + rangeListText(channels(pipe), false);
+        return droppedChannels(pipe);
     case kind::transform:
         return transformation(pipe);
     case kind::dispatcher:
-        return optionLabel(options::dispatcherModes, pipe_get_param(pipe, 17)) + "\nCh. " +
-               rangeListText(channels(pipe), false);
+        return optionLabel(options::dispatcherModes,
+                           pipe_get_param(pipe, dispatcher_param::algorithm)) +
+               "\nCh. " + rangeListText(channels(pipe, dispatcher_param::firstChannel), false);
     case kind::equalizer:
         return equalization(pipe, names);
     case kind::cc:

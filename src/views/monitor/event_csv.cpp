@@ -20,7 +20,7 @@ void writeLine(QTextStream &file, QStringList fields)
     file << fields.join(',') << '\n';
 }
 
-// Channel and bytes, as far as there are any.
+// The fields for the channel and the bytes of an event; empty where the event has none.
 QStringList midiFields(const midi_event_t &event)
 {
     constexpr int count = 4;

@@ -8,8 +8,8 @@ struct EventLine {
     using event_t = ProbeDecoder::event_t;
 
     event_t event;
-    int place = 0;         // in its group of lines
-    midi_event_t answer{}; // that shares the line
+    int place = 0;         // among the lines of one incoming event, from 0
+    midi_event_t answer{}; // the first event that the pipe sent for `event`
 
     // All zero where the line has no MIDI event
     midi_event_t incoming() const

@@ -89,7 +89,7 @@ void EventModel::showLines()
     endInsertRows();
 }
 
-// A group goes with its first line.
+// The lines of a group are hidden when its first line is.
 bool EventModel::isWanted(int line) const
 {
     const auto passes = [this](const EventLine &line) {
@@ -191,7 +191,7 @@ QString EventModel::text(const EventLine &line, int column, bool decode) const
 
 QString EventModel::groupTimeText(int row) const { return timeText(firstOfGroup(m_rows[row])); }
 
-// The device's time goes round. What came before the origin shows 0.
+// The device's clock wraps around. An event from before the origin shows the time 0.
 QString EventModel::timeText(const EventLine &line) const
 {
     const quint32 ticks = line.event.ticks;

@@ -13,8 +13,9 @@
 
 class PipeModel;
 
-// The monitored events as a table of texts, without those that nobody wants to see. It is made for
-// millions of rows, and takes thousands of events a second: they wait a moment, then come together.
+// The monitored events as a table of texts, without the events that the filters hide. It is made
+// for millions of rows and thousands of events a second: new events wait a moment and are shown
+// together.
 class EventModel final : public QAbstractTableModel
 {
     Q_OBJECT
@@ -22,21 +23,21 @@ class EventModel final : public QAbstractTableModel
 public:
     using event_t = ProbeDecoder::event_t;
     enum Column { Timestamp, Type, Incoming, Outgoing, ColumnCount };
-    enum Role { NoticeRole = Qt::UserRole }; // what the device's monitor says, in place of texts
+    enum Role { NoticeRole = Qt::UserRole }; // a notice of lost events, shown across the columns
 
-    // Those of the probed pipe: they tell the names of parameters.
+    // `parameters` is the model of the probed pipe; it gives the names of changed parameters.
     explicit EventModel(const PipeModel &parameters, QObject *parent = nullptr);
 
     void addEvents(const std::vector<event_t> &events);
     void clear();
 
-    // Times count from this one, in the device's ticks.
+    // The time that is shown as 0, in the device's ticks.
     void setTimeOrigin(std::optional<quint32> ticks);
     bool decodes() const { return m_decodes; } // else MIDI events show their bytes
     void setDecodes(bool decodes);
     void refreshTexts();
 
-    // Of the columns Incoming and Outgoing
+    // `side` is the column Incoming or Outgoing.
     const EventFilter &filter(Column side) const { return m_filters.at(side); }
     void setFilter(Column side, const EventFilter &filter);
 
@@ -64,6 +65,6 @@ private:
 
     std::deque<EventLine> m_lines;
     std::vector<int> m_rows; // the lines that are shown
-    int m_checked = 0;       // lines; the others wait
+    int m_checked = 0;       // lines that the filters have seen; later ones wait for m_gathering
     QTimer m_gathering;
 };

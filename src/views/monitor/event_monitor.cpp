@@ -23,7 +23,7 @@ namespace {
 constexpr Setting<bool> decodesEvents{"event_monitor/decode_events", true};
 constexpr struct {
     EventModel::Column column;
-    const char *text; // that there is room for at first
+    const char *text; // a sample that sets the first width of the column
     Setting<int> width;
 } columns[] = {
     {EventModel::Timestamp, " 00:00.000",           {"event_monitor/timestamp_width"}},
@@ -220,7 +220,7 @@ void EventMonitor::showEvent(QShowEvent *event)
     emit visibilityChanged(true);
 }
 
-// Panes are also hidden for a moment when they move to another place. Then nothing is said.
+// Panes are also hidden for a moment when they move to another place. That sends no signal.
 void EventMonitor::hideEvent(QHideEvent *event)
 {
     QWidget::hideEvent(event);
@@ -259,7 +259,7 @@ void EventMonitor::feedTempo(const EventLine &line)
     feed(m_outgoingTempo, line.outgoing());
 }
 
-// The pipe may keep the clock for itself, or make one of its own.
+// Both sides are asked: a pipe may drop the incoming clock, or send a clock of its own.
 void EventMonitor::showTempo()
 {
     const qint64 now = QDateTime::currentMSecsSinceEpoch();

@@ -17,13 +17,13 @@ class EventMonitor final : public QWidget
     Q_OBJECT
 
 public:
-    // The parameters are those of the probed pipe.
+    // `parameters` is the model of the probed pipe; it gives the names of changed parameters.
     explicit EventMonitor(const PipeModel &parameters, QWidget *parent = nullptr);
 
     void addEvents(const std::vector<ProbeDecoder::event_t> &events);
     void clear();
 
-    // Times count from this one, in the device's ticks.
+    // The time that is shown as 0, in the device's ticks.
     void setTimeOrigin(quint32 ticks) { m_events.setTimeOrigin(ticks); }
     void clearTimeOrigin() { m_events.setTimeOrigin({}); }
 
@@ -48,7 +48,8 @@ private:
     void layOut();
     void fillSettingsMenu(QMenu &menu);
     void promptFilter(EventModel::Column side);
-    void noticeEnd(); // whether the view is there
+    // A view that is scrolled to the last row stays at the last row when more come.
+    void noticeEnd();
     void followEnd();
     void feedTempo(const EventLine &line);
     void showTempo();

@@ -31,7 +31,7 @@ QString channelMessageText(const midi_event_t &event)
     }
 }
 
-// Null when it is none. The cases are code index and status.
+// Null for other events. Each case is a code index and a status byte.
 QString systemCommonText(const midi_event_t &event)
 {
     switch (event.codeIndex() << 8 | event.status()) {
@@ -62,7 +62,7 @@ QString realtimeText(int status)
     return text ? text : QString("Unknown %1").arg(status, 2, 16, QChar('0'));
 }
 
-// Null when it is not the engine's own event.
+// Null for any event but the engine's release of notes.
 QString releaseText(const midi_event_t &event)
 {
     const ChannelSet channels = midi_packet_is_internal_control(event);

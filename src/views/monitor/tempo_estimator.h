@@ -8,7 +8,7 @@
 class TempoEstimator
 {
 public:
-    // The time of the event in the device's ticks, and the present one in milliseconds
+    // `ticks` is the device's time of the MIDI clock, `now` the editor's time in milliseconds.
     void addClock(quint32 ticks, qint64 now);
     void clear() { m_clocks.clear(); }
     double bpm(qint64 now) const; // 0: there is no steady clock

@@ -1,3 +1,4 @@
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/value_texts.h"
 #include "views/properties/preview_graph.h"
@@ -7,7 +8,6 @@
 namespace {
 
 enum Source { noteNumber, velocity, pitchBend = 5 };
-constexpr ParamIndex firstBand = 1, sourceParam = 4;
 
 // The parabola through the gains of the three bands.
 double gainAt(double x, const pipe_t &pipe)
@@ -17,7 +17,7 @@ double gainAt(double x, const pipe_t &pipe)
     for (int i = 0; i < 3; ++i) {
         const double next = bands[(i + 1) % 3], last = bands[(i + 2) % 3];
         const double share = (x - next) * (x - last) / ((bands[i] - next) * (bands[i] - last));
-        gain += pipe_get_param(pipe, firstBand + i) / 64.0 * share;
+        gain += pipe_get_param(pipe, equalizer_param::low + i) / 64.0 * share;
     }
     return gain;
 }
@@ -65,7 +65,7 @@ void mirrorAtCentre(PreviewGraph &graph)
 
 PreviewGraph equalizerGraph(const pipe_t &pipe)
 {
-    const std::uint32_t source = pipe_get_param(pipe, sourceParam);
+    const std::uint32_t source = pipe_get_param(pipe, equalizer_param::source);
     if (source == noteNumber)
         return gainGraph(pipe);
 

@@ -1,3 +1,4 @@
+#include "engine/kind_params.h"
 #include "engine/kinds/lfo_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/value_texts.h"
@@ -24,8 +25,8 @@ class Wave
 {
 public:
     Wave(const pipe_t &pipe, const Xoshiro128StarStarRNG::State &seed)
-        : m_waveform(pipe_get_param(pipe, lfo::waveform)),
-          m_duty(pipe_get_param(pipe, lfo::dutyCycle) / 255.0)
+        : m_waveform(pipe_get_param(pipe, lfo_param::waveform)),
+          m_duty(pipe_get_param(pipe, lfo_param::dutyCycle) / 255.0)
     {
         m_random.setState(seed);
     }
@@ -68,32 +69,32 @@ private:
 
 double height(const pipe_t &pipe)
 {
-    const double depth = pipe_get_param(pipe, lfo::depth);
+    const double depth = pipe_get_param(pipe, lfo_param::depth);
     if (pipe.kind() != kind::lfoModifier ||
-        pipe_get_param(pipe, lfo::waveform) != lfo::sampleAndHold)
+        pipe_get_param(pipe, lfo_param::waveform) != lfo::sampleAndHold)
         return depth / 64;
-    return pipe_get_param(pipe, lfo::mode) == lfo::freeRunning ? 1 : depth / 128;
+    return pipe_get_param(pipe, lfo_param::mode) == lfo::freeRunning ? 1 : depth / 128;
 }
 
 } // namespace
 
 PreviewGraph lfoGraph(const pipe_t &pipe, const Xoshiro128StarStarRNG::State &seed)
 {
-    const bool isSynced = pipe_get_param(pipe, lfo::syncToBPM);
-    const double rate = pipe_get_param(pipe, lfo::rate);
+    const bool isSynced = pipe_get_param(pipe, lfo_param::syncToBPM);
+    const double rate = pipe_get_param(pipe, lfo_param::rate);
     const double cyclesPerUnit = isSynced ? 1 / std::max(rate, 1.0) : rate / 1024;
     const double span = shownSpan(4 / cyclesPerUnit, isSynced);
 
     constexpr int samplesPerUnit[] = {8, 16, 64, 128};
-    double samples = samplesPerUnit[pipe_get_param(pipe, lfo::resolution)] * span;
+    double samples = samplesPerUnit[pipe_get_param(pipe, lfo_param::resolution)] * span;
     // More would not be seen, or make noise a solid block.
-    const int most = pipe_get_param(pipe, lfo::waveform) == lfo::noise ? 200 : 2000;
+    const int most = pipe_get_param(pipe, lfo_param::waveform) == lfo::noise ? 200 : 2000;
     while (samples > most)
         samples /= 2;
 
     PreviewGraph graph;
     Wave wave(pipe, seed);
-    const double phase = pipe_get_param(pipe, lfo::phase) / 256.0;
+    const double phase = pipe_get_param(pipe, lfo_param::phase) / 256.0;
     const double step = span * cyclesPerUnit / samples;
     for (int i = 0; i <= samples; ++i) {
         const double value = wave.at(i * step + phase, (i - 1) * step + phase);
@@ -106,6 +107,6 @@ PreviewGraph lfoGraph(const pipe_t &pipe, const Xoshiro128StarStarRNG::State &se
     graph.title = "LFO Waveform";
     graph.first = isSynced ? "0" : "0s";
     graph.last = isSynced ? timeDivisionLabel(span) : QString::number(span) + 's';
-    graph.mark = pipe_get_param(pipe, lfo::fourteenBit) ? "8192" : "64";
+    graph.mark = pipe_get_param(pipe, lfo_param::fourteenBit) ? "8192" : "64";
     return graph;
 }

@@ -1,5 +1,6 @@
 #include "base/editor_window.h"
 #include "base/plain_tool_tip.h"
+#include "engine/kind_params.h"
 #include "engine/kinds/cc_pipes.h"
 #include "model/pipes/controller_params.h"
 #include "views/properties/enum_spin_box.h"
@@ -157,12 +158,11 @@ bool PipeModel::isButton(const QModelIndex &index) const
 // The names that the catalog knows for the value that a CC, CC RPN or CC NRPN pipe sends.
 EnumDefinitionPtr PipeModel::valueNames(const QModelIndex &index) const
 {
-    constexpr ParamIndex firstValue = 17, lastValue = 67; // for each resolution one; repeated
     const ParamIndex param = item(index).param()->getParamIndex();
     if (index.column() != ValueColumn || item(index).mapping() || !pipe_is_cc(m_record) ||
-        param < firstValue || param > lastValue || !catalog())
+        !cc_param::isValue(param) || !catalog())
         return {};
     const bool isOfResolution =
-        (param - firstValue) % 3 == cc_get_value_settings(m_record).resolution;
+        cc_param::partOfValue(param) == cc_get_value_settings(m_record).resolution;
     return isOfResolution ? catalog()->enumForPipe(m_record) : nullptr;
 }

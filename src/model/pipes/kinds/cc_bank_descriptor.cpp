@@ -1,6 +1,7 @@
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 
 namespace {
 
@@ -8,17 +9,17 @@ constexpr ChoiceCodec mode(options::ccBankModes);
 
 // clang-format off
 constexpr ParamSpec ccBankParams[] = {
-    {17, "Channel",     "channel",   codecs::channel,   0, true},
-    {18, "Mode",        "mode",      mode,              0, true},
-    {1,  "1st CC Id",   "1stCCId",   codecs::sevenBits},
-    {2,  "2nd CC Id",   "2ndCCId",   codecs::sevenBits},
-    {3,  "3rd CC Id",   "3rdCCId",   codecs::sevenBits},
-    {4,  "4th CC Id",   "4thCCId",   codecs::sevenBits},
-    {5,  "5th CC Id",   "5thCCId",   codecs::sevenBits},
-    {6,  "6th CC Id",   "6thCCId",   codecs::sevenBits},
-    {7,  "7th CC Id",   "7thCCId",   codecs::sevenBits},
-    {8,  "8th CC Id",   "8thCCId",   codecs::sevenBits},
-    {9,  "CC %1 Value", "CC%1Value", codecs::sevenBits,
+    {cc_bank_param::channel,             "Channel",   "channel", codecs::channel, 0, true},
+    {cc_bank_param::mode,                "Mode",      "mode",    mode,            0, true},
+    {cc_bank_param::firstController,     "1st CC Id", "1stCCId", codecs::sevenBits},
+    {cc_bank_param::firstController + 1, "2nd CC Id", "2ndCCId", codecs::sevenBits},
+    {cc_bank_param::firstController + 2, "3rd CC Id", "3rdCCId", codecs::sevenBits},
+    {cc_bank_param::firstController + 3, "4th CC Id", "4thCCId", codecs::sevenBits},
+    {cc_bank_param::firstController + 4, "5th CC Id", "5thCCId", codecs::sevenBits},
+    {cc_bank_param::firstController + 5, "6th CC Id", "6thCCId", codecs::sevenBits},
+    {cc_bank_param::firstController + 6, "7th CC Id", "7thCCId", codecs::sevenBits},
+    {cc_bank_param::lastController,      "8th CC Id", "8thCCId", codecs::sevenBits},
+    {cc_bank_param::firstValue,  "CC %1 Value", "CC%1Value", codecs::sevenBits,
      IParam::LiveOnly | IParam::InvalidatesLayout, true, 8},
 };
 // clang-format on
@@ -53,7 +54,8 @@ private:
 
     static QString withController(const char *text, const pipe_t &pipe, const IParam &param)
     {
-        return QString(text).arg(pipe_get_param(pipe, param.getParamIndex() - 8));
+        const int slot = param.getParamIndex() - cc_bank_param::firstValue;
+        return QString(text).arg(pipe_get_param(pipe, cc_bank_param::firstController + slot));
     }
 };
 

@@ -1,9 +1,10 @@
+#include "engine/kind_params.h"
 #include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/expression.h"
 #include "model/pipes/kinds/descriptors.h"
 #include "model/pipes/param_expressions.h"
-#include "model/pipes/table_pipe.h"
 
 #include <QCoreApplication>
 
@@ -32,54 +33,51 @@ constexpr ChoiceCodec resolution(options::ccResolutions), updateMode(options::cc
 
 constexpr quint32 notMappable = IParam::NotMappable;
 
-constexpr ParamIndex channelParam = 5, minimumParam = 6, maximumParam = 7, resolutionParam = 16;
-
+// clang-format off
 constexpr ParamSpec resolutionParams[] = {
-    {resolutionParam, "Resolution", "resolution", resolution, notMappable | IParam::NoPreview},
+    {cc_param::resolution, "Resolution", "resolution", resolution, notMappable | IParam::NoPreview},
 };
 constexpr ParamSpec ccParams[] = {
-    {1, "CC MSB", "CCMSB", codecs::sevenBits},
-    {2, "CC LSB", "CCLSB", codecs::sevenBits},
+    {cc_param::msb, "CC MSB", "CCMSB", codecs::sevenBits},
+    {cc_param::lsb, "CC LSB", "CCLSB", codecs::sevenBits},
 };
 constexpr ParamSpec nrpnParams[] = {
-    {1, "Param MSB",   "paramMSB",   codecs::sevenBits, 0          },
-    {2, "Param LSB",   "paramLSB",   codecs::sevenBits, 0          },
-    {3, "Param 14bit", "param14bit", fourteenBits,      notMappable},
+    {cc_param::msb,         "Param MSB",   "paramMSB",   codecs::sevenBits},
+    {cc_param::lsb,         "Param LSB",   "paramLSB",   codecs::sevenBits},
+    {cc_param::bothNumbers, "Param 14bit", "param14bit", fourteenBits, notMappable},
 };
 constexpr ParamSpec boundParams[] = {
-    {minimumParam, "Min", "min", fourteenBits, notMappable},
-    {maximumParam, "Max", "max", fourteenBits, notMappable},
+    {cc_param::minimum, "Min", "min", fourteenBits, notMappable},
+    {cc_param::maximum, "Max", "max", fourteenBits, notMappable},
 };
 constexpr ParamSpec modifierParams[] = {
-    {4, "Use Incoming Ch.", "useIncomingCh", codecs::yesNo},
+    {cc_param::useIncomingChannel, "Use Incoming Ch.", "useIncomingCh", codecs::yesNo},
 };
 constexpr ParamSpec channelParams[] = {
-    {channelParam, "Channel", "channel", codecs::channel},
+    {cc_param::channel, "Channel", "channel", codecs::channel},
 };
 constexpr ParamSpec nrpnModifierParams[] = {
-    {8,  "Value Coarse CC Enabled", "valueCoarseCCEnabled", codecs::yesNo    },
-    {9,  "Value Coarse CC",         "valueCoarseCC",        codecs::sevenBits},
-    {10, "Value Fine CC Enabled",   "valueFineCCEnabled",   codecs::yesNo    },
-    {11, "Value Fine CC",           "valueFineCC",          codecs::sevenBits},
+    {cc_param::coarseCCEnabled, "Value Coarse CC Enabled", "valueCoarseCCEnabled", codecs::yesNo},
+    {cc_param::coarseCC,        "Value Coarse CC",         "valueCoarseCC",        codecs::sevenBits},
+    {cc_param::fineCCEnabled,   "Value Fine CC Enabled",   "valueFineCCEnabled",   codecs::yesNo},
+    {cc_param::fineCC,          "Value Fine CC",           "valueFineCC",          codecs::sevenBits},
 };
 constexpr ParamSpec emitParams[] = {
-    {12, "Update On",                    "updateOn",                updateMode   },
-    {13, "Always Emit Param Select",     "alwaysEmitParamSelect",   codecs::yesNo},
-    {14, "Always Emit Both MSB and LSB", "alwaysEmitBothMSBAndLSB", codecs::yesNo},
-    {15, "Always Emit End",              "alwaysEmitEnd",           codecs::yesNo},
+    {cc_param::updateOn,         "Update On",                    "updateOn",                updateMode},
+    {cc_param::alwaysEmitSelect, "Always Emit Param Select",     "alwaysEmitParamSelect",   codecs::yesNo},
+    {cc_param::alwaysEmitBoth,   "Always Emit Both MSB and LSB", "alwaysEmitBothMSBAndLSB", codecs::yesNo},
+    {cc_param::alwaysEmitEnd,    "Always Emit End",              "alwaysEmitEnd",           codecs::yesNo},
 };
+// clang-format on
 
 constexpr ParamIndex catalogParam = -1;
 
-// The values that the running pipe sends, three parameters each: the upper and the lower half and
-// the whole. First the value of the pipe's own channel, then those of all 16.
-constexpr ParamIndex ownValue = 17, channelValues = 20;
-enum Part { Coarse, Fine, Whole };
+enum Part { Coarse, Fine, Whole }; // of a value that the running pipe sends
 
 constexpr const char *partNames[] = {"Coarse", "Fine", "14bit"};
 
-bool isValue(const IParam &param) { return param.getParamIndex() >= ownValue; }
-Part partOf(const IParam &param) { return Part((param.getParamIndex() - ownValue) % 3); }
+bool isValue(const IParam &param) { return cc_param::isValue(param.getParamIndex()); }
+Part partOf(const IParam &param) { return Part(cc_param::partOfValue(param.getParamIndex())); }
 
 class CCPipe final : public BasePipe
 {
@@ -114,13 +112,13 @@ CCPipe::CCPipe(const pipe_t &pipe, const IPipeContext &context) : BasePipe(conte
     if (isModifier)
         addParams(modifierParams);
     addParams(channelParams);
-    addValue(ownValue);
+    addValue(cc_param::firstValue);
     if (!isCC && isModifier)
         addParams(nrpnModifierParams);
     if (!isCC)
         addParams(emitParams);
     for (int channel = 0; channel < 16; ++channel)
-        addValue(channelValues + 3 * channel);
+        addValue(cc_param::firstChannelValue + 3 * channel);
 }
 
 void CCPipe::addValue(ParamIndex first)
@@ -134,8 +132,9 @@ void CCPipe::addValue(ParamIndex first)
 QString valueText(const char *own, const char *ofChannel, const pipe_t &pipe, const IParam &param)
 {
     const ParamIndex index = param.getParamIndex();
-    const bool isOwn = index < channelValues;
-    const int channel = isOwn ? pipe_get_param(pipe, channelParam) : (index - channelValues) / 3;
+    const bool isOwn = index < cc_param::firstChannelValue;
+    const int channel =
+        isOwn ? pipe_get_param(pipe, cc_param::channel) : (index - cc_param::firstChannelValue) / 3;
     return QString(isOwn ? own : ofChannel).arg(channel + 1).arg(partNames[partOf(param)]);
 }
 
@@ -210,22 +209,22 @@ QVariant CCPipe::getToolTip(const pipe_t &pipe, const IParam &param) const
     if (isAvailable(pipe, param))
         return {};
     return QString("Not applicable for %1 resolution.")
-        .arg(optionLabel(options::ccResolutions, pipe_get_param(pipe, resolutionParam)));
+        .arg(optionLabel(options::ccResolutions, pipe_get_param(pipe, cc_param::resolution)));
 }
 
 // A 7-bit value has only its own half.
 bool CCPipe::isAvailable(const pipe_t &pipe, const IParam &param) const
 {
-    const std::uint32_t resolution = pipe_get_param(pipe, resolutionParam);
+    const std::uint32_t resolution = pipe_get_param(pipe, cc_param::resolution);
     return !isValue(param) || resolution == Settings::FourteenBit ||
            partOf(param) == (resolution == Settings::SevenBitMSB ? Coarse : Fine);
 }
 
 const ParamCodec &CCPipe::codec(const pipe_t &pipe, const ParamSpec &spec) const
 {
-    if (spec.param != minimumParam && spec.param != maximumParam)
+    if (spec.param != cc_param::minimum && spec.param != cc_param::maximum)
         return spec.codec;
-    switch (pipe_get_param(pipe, resolutionParam)) {
+    switch (pipe_get_param(pipe, cc_param::resolution)) {
     case Settings::SevenBitMSB:
         return upperHalf;
     case Settings::SevenBitLSB:

@@ -1,6 +1,7 @@
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 #include "model/pipes/value_texts.h"
 
 namespace {
@@ -19,15 +20,13 @@ constexpr RealCodec freePeriod{
      .isRounded = true}
 };
 
-constexpr ParamIndex periodParam = 4, syncParam = 5;
-
 constexpr ParamSpec chanceSpecs[] = {
-    {1,           "Granularity",  "granularity", granularity,   0, true},
-    {2,           "Chance",       "chance",      percent,       0, true},
-    {3,           "Timed Chance", "timedChance", percent,       0, true},
-    {periodParam, "Period",       "period",      clockPeriod,   0, true},
-    {syncParam,   "Sync",         "sync",        codecs::onOff, 0, true},
-    {6,           "Use Velocity", "useVelocity", codecs::onOff, 0, true},
+    {chance_param::granularity, "Granularity",  "granularity", granularity,   0, true},
+    {chance_param::chance,      "Chance",       "chance",      percent,       0, true},
+    {chance_param::timedChance, "Timed Chance", "timedChance", percent,       0, true},
+    {chance_param::period,      "Period",       "period",      clockPeriod,   0, true},
+    {chance_param::sync,        "Sync",         "sync",        codecs::onOff, 0, true},
+    {chance_param::useVelocity, "Use Velocity", "useVelocity", codecs::onOff, 0, true},
 };
 
 class ChancePipe final : public BasePipe
@@ -38,7 +37,8 @@ public:
 private:
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
     {
-        const bool isFree = spec.param == periodParam && !pipe_get_param(pipe, syncParam);
+        const bool isFree =
+            spec.param == chance_param::period && !pipe_get_param(pipe, chance_param::sync);
         return isFree ? freePeriod : spec.codec;
     }
 };
@@ -68,15 +68,13 @@ constexpr ChoiceCodec target{options::randomizerTargets};
 constexpr IntegerCodec positive{0, 127, 0, "+%1"}, stepsPerOctave{1, 16};
 constexpr NegativeCodec negative;
 
-constexpr ParamIndex targetParam = 1, ccParam = 4, stepsParam = 5;
-
 // clang-format off
 constexpr ParamSpec randomizerSpecs[] = {
-    {targetParam, "Parameter",        "parameter",      target},
-    {2,           "Positive",         "positive",       positive},
-    {3,           "Negative",         "negative",       negative},
-    {ccParam,     "CC",               "CC",             codecs::sevenBits},
-    {stepsParam,  "Steps per Octave", "stepsPerOctave", stepsPerOctave, 0, true},
+    {randomizer_param::target,         "Parameter",        "parameter",      target},
+    {randomizer_param::positive,       "Positive",         "positive",       positive},
+    {randomizer_param::negative,       "Negative",         "negative",       negative},
+    {randomizer_param::cc,             "CC",               "CC",             codecs::sevenBits},
+    {randomizer_param::stepsPerOctave, "Steps per Octave", "stepsPerOctave", stepsPerOctave, 0, true},
 };
 // clang-format on
 
@@ -90,10 +88,10 @@ private:
     {
         enum { pitchOctaves = 3, ccValue = 4 };
         switch (param.getParamIndex()) {
-        case ccParam:
-            return pipe_get_param(pipe, targetParam) == ccValue;
-        case stepsParam:
-            return pipe_get_param(pipe, targetParam) == pitchOctaves;
+        case randomizer_param::cc:
+            return pipe_get_param(pipe, randomizer_param::target) == ccValue;
+        case randomizer_param::stepsPerOctave:
+            return pipe_get_param(pipe, randomizer_param::target) == pitchOctaves;
         default:
             return true;
         }

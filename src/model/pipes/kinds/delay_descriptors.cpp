@@ -1,6 +1,7 @@
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 #include "model/pipes/value_texts.h"
 
 namespace {
@@ -14,29 +15,25 @@ constexpr PercentCodec upTo200(200, 127), upTo100(100, 50);
 constexpr SignedCodec semitones(-64, 63);
 constexpr ChoiceCodec trigger(options::noteLengthTriggers);
 
-constexpr ParamIndex delayTimeParam = 1, echoLengthParam = 2, delaySyncParam = 7;
-
 constexpr ParamSpec delayParams[] = {
-    {delayTimeParam,  "Delay Time",   "delayTime",   delayTime    },
-    {echoLengthParam, "Note Length",  "noteLength",  echoLength   },
-    {3,               "Repetitions",  "repetitions", repetitions  },
-    {4,               "Feedback",     "feedback",    upTo200      },
-    {5,               "Dry/Wet",      "dryWet",      upTo100      },
-    {6,               "Infinite",     "infinite",    codecs::yesNo},
-    {delaySyncParam,  "Sync",         "sync",        codecs::yesNo},
-    {8,               "Fixed Length", "fixedLength", codecs::yesNo},
-    {9,               "Overdub",      "overdub",     codecs::yesNo},
-    {10,              "Pitch Shift",  "pitchShift",  semitones    },
+    {delay_param::delayTime,   "Delay Time",   "delayTime",   delayTime    },
+    {delay_param::noteLength,  "Note Length",  "noteLength",  echoLength   },
+    {delay_param::repetitions, "Repetitions",  "repetitions", repetitions  },
+    {delay_param::feedback,    "Feedback",     "feedback",    upTo200      },
+    {delay_param::dryWet,      "Dry/Wet",      "dryWet",      upTo100      },
+    {delay_param::infinite,    "Infinite",     "infinite",    codecs::yesNo},
+    {delay_param::sync,        "Sync",         "sync",        codecs::yesNo},
+    {delay_param::fixedLength, "Fixed Length", "fixedLength", codecs::yesNo},
+    {delay_param::overdub,     "Overdub",      "overdub",     codecs::yesNo},
+    {delay_param::pitchShift,  "Pitch Shift",  "pitchShift",  semitones    },
 };
 
-constexpr ParamIndex lengthParam = 1, triggerParam = 3, lengthSyncParam = 4, decayParam = 5;
-
 constexpr ParamSpec noteLengthParams[] = {
-    {lengthParam,     "Length",  "length",  milliseconds },
-    {2,               "Gate",    "gate",    upTo200      },
-    {triggerParam,    "Trigger", "trigger", trigger      },
-    {lengthSyncParam, "Sync",    "sync",    codecs::yesNo},
-    {decayParam,      "Decay",   "decay",   milliseconds },
+    {note_length_param::length,  "Length",  "length",  milliseconds },
+    {note_length_param::gate,    "Gate",    "gate",    upTo200      },
+    {note_length_param::trigger, "Trigger", "trigger", trigger      },
+    {note_length_param::sync,    "Sync",    "sync",    codecs::yesNo},
+    {note_length_param::decay,   "Decay",   "decay",   milliseconds },
 };
 
 class DelayPipe final : public BasePipe
@@ -47,8 +44,9 @@ public:
 private:
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
     {
-        const bool isTime = spec.param == delayTimeParam || spec.param == echoLengthParam;
-        return isTime && pipe_get_param(pipe, delaySyncParam) ? division : spec.codec;
+        const bool isTime =
+            spec.param == delay_param::delayTime || spec.param == delay_param::noteLength;
+        return isTime && pipe_get_param(pipe, delay_param::sync) ? division : spec.codec;
     }
 };
 
@@ -60,14 +58,17 @@ public:
 private:
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
     {
-        return spec.param == lengthParam && pipe_get_param(pipe, lengthSyncParam) ? division
-                                                                                  : spec.codec;
+        return spec.param == note_length_param::length &&
+                       pipe_get_param(pipe, note_length_param::sync)
+                   ? division
+                   : spec.codec;
     }
 
     // Only notes that wait for their Note Off decay.
     bool isAvailable(const pipe_t &pipe, const IParam &param) const override
     {
-        return param.getParamIndex() != decayParam || pipe_get_param(pipe, triggerParam);
+        return param.getParamIndex() != note_length_param::decay ||
+               pipe_get_param(pipe, note_length_param::trigger);
     }
 };
 

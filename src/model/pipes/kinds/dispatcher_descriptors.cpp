@@ -1,5 +1,6 @@
+#include "engine/kind_params.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 
 namespace {
 
@@ -26,17 +27,19 @@ constexpr ChoiceCodec algorithms(options::dispatcherModes), sustainModes(options
 constexpr SurplusCodec surplus;
 constexpr RealCodec gracePeriod = codecs::milliseconds(1, 20000);
 
+// clang-format off
 constexpr ParamSpec dispatcherParams[] = {
-    {1,  "Use Ch %1",          "useCh%1",          codecs::yesNo, 0, false, 16},
-    {17, "Algorithm",          "algorithm",        algorithms,    0, false, 1 },
-    {18, "Surplus Ch",         "surplusCh",        surplus,       0, false, 1 },
-    {19, "Chord Grace Period", "chordGracePeriod", gracePeriod,   0, false, 1 },
+    {dispatcher_param::firstChannel,   "Use Ch %1",          "useCh%1",          codecs::yesNo, 0, false, 16},
+    {dispatcher_param::algorithm,      "Algorithm",          "algorithm",        algorithms},
+    {dispatcher_param::surplusChannel, "Surplus Ch",         "surplusCh",        surplus},
+    {dispatcher_param::gracePeriod,    "Chord Grace Period", "chordGracePeriod", gracePeriod},
 };
 
 constexpr ParamSpec sustainParams[] = {
-    {1, "Pedal On", "pedalOn", codecs::onOff},
-    {2, "Mode",     "mode",    sustainModes },
+    {sustain_param::pedalOn, "Pedal On", "pedalOn", codecs::onOff},
+    {sustain_param::mode,    "Mode",     "mode",    sustainModes},
 };
+// clang-format on
 
 } // namespace
 
@@ -44,7 +47,8 @@ namespace descriptors {
 
 std::unique_ptr<IModelPipe> dispatcher(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<InvertablePipe>(context, dispatcherParams, 1, 16);
+    return std::make_unique<InvertablePipe>(
+        context, dispatcherParams, dispatcher_param::firstChannel, dispatcher_param::lastChannel);
 }
 
 std::unique_ptr<IModelPipe> sustain(const pipe_t &, const IPipeContext &context)

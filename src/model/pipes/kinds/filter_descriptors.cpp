@@ -1,5 +1,6 @@
+#include "engine/kind_params.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 #include "model/pipes/value_texts.h"
 
 #include "engine/pipe_kind.h"
@@ -7,28 +8,28 @@
 namespace {
 
 constexpr ParamSpec typeParams[] = {
-    {1,  "Note On",               "noteOn",              codecs::yesNo},
-    {2,  "Note Off",              "noteOff",             codecs::yesNo},
-    {3,  "Channel Pressure",      "channelPressure",     codecs::yesNo},
-    {4,  "Control Change",        "controlChange",       codecs::yesNo},
-    {5,  "Program Change",        "programChange",       codecs::yesNo},
-    {6,  "Pitch Bend",            "pitchBend",           codecs::yesNo},
-    {7,  "Poly Aftertouch",       "polyAftertouch",      codecs::yesNo},
-    {8,  "Sysex",                 "sysex",               codecs::yesNo},
-    {9,  "MIDI Timecode",         "MIDITimecode",        codecs::yesNo},
-    {10, "Song Position Pointer", "songPositionPointer", codecs::yesNo},
-    {11, "Song Select",           "songSelect",          codecs::yesNo},
-    {12, "Tune Request",          "tuneRequest",         codecs::yesNo},
-    {13, "Clock",                 "clock",               codecs::yesNo},
-    {14, "Start",                 "start",               codecs::yesNo},
-    {15, "Continue",              "continue",            codecs::yesNo},
-    {16, "Stop",                  "stop",                codecs::yesNo},
-    {17, "Active Sensing",        "activeSensing",       codecs::yesNo},
-    {18, "Reset",                 "reset",               codecs::yesNo},
+    {filter_param::noteOn,          "Note On",               "noteOn",              codecs::yesNo},
+    {filter_param::noteOff,         "Note Off",              "noteOff",             codecs::yesNo},
+    {filter_param::channelPressure, "Channel Pressure",      "channelPressure",     codecs::yesNo},
+    {filter_param::controlChange,   "Control Change",        "controlChange",       codecs::yesNo},
+    {filter_param::programChange,   "Program Change",        "programChange",       codecs::yesNo},
+    {filter_param::pitchBend,       "Pitch Bend",            "pitchBend",           codecs::yesNo},
+    {filter_param::polyAftertouch,  "Poly Aftertouch",       "polyAftertouch",      codecs::yesNo},
+    {filter_param::sysEx,           "Sysex",                 "sysex",               codecs::yesNo},
+    {filter_param::timecode,        "MIDI Timecode",         "MIDITimecode",        codecs::yesNo},
+    {filter_param::songPosition,    "Song Position Pointer", "songPositionPointer", codecs::yesNo},
+    {filter_param::songSelect,      "Song Select",           "songSelect",          codecs::yesNo},
+    {filter_param::tuneRequest,     "Tune Request",          "tuneRequest",         codecs::yesNo},
+    {filter_param::clock,           "Clock",                 "clock",               codecs::yesNo},
+    {filter_param::start,           "Start",                 "start",               codecs::yesNo},
+    {filter_param::resume,          "Continue",              "continue",            codecs::yesNo},
+    {filter_param::stop,            "Stop",                  "stop",                codecs::yesNo},
+    {filter_param::activeSensing,   "Active Sensing",        "activeSensing",       codecs::yesNo},
+    {filter_param::reset,           "Reset",                 "reset",               codecs::yesNo},
 };
 
 constexpr ParamSpec channelParams[] = {
-    {.param = 1, .label = "Channel %1", .key = "channel%1", .codec = codecs::yesNo, .count = 16}
+    {channel_filter_param::firstChannel, "Channel %1", "channel%1", codecs::yesNo, 0, false, 16}
 };
 
 // A set of channels as the ranges in it.
@@ -59,10 +60,11 @@ public:
 };
 
 constexpr ChannelSetCodec channelSetCodec;
-constexpr ParamSpec dropInRange{1, "Drop in range", "dropInRange", codecs::yesNo};
+constexpr ParamSpec dropInRange{range_filter_param::dropInRange, "Drop in range", "dropInRange",
+                                codecs::yesNo};
 constexpr ParamSpec channelSetParams[] = {
     dropInRange,
-    {2, "Ranges", "ranges", channelSetCodec, IParam::NotMappable},
+    {range_filter_param::ranges, "Ranges", "ranges", channelSetCodec, IParam::NotMappable},
 };
 
 // Filters notes or controllers by a list that takes several bytes of the record.
@@ -76,8 +78,9 @@ public:
     }
 
 private:
-    enum : ParamIndex { ranges = 2, firstByte };
-    static constexpr std::size_t capacity = 9;
+    static constexpr ParamIndex ranges = range_filter_param::ranges,
+                                firstByte = range_filter_param::firstByte;
+    static constexpr std::size_t capacity = range_filter_param::lastByte - firstByte + 1;
 
     QString getName(const pipe_t &pipe, const IParam &param) const override
     {
@@ -102,7 +105,7 @@ private:
     // A long list may not fit its cell.
     QVariant getToolTip(const pipe_t &pipe, const IParam &param) const override
     {
-        return param.getParamIndex() == 0 ? QVariant() : getDisplayValue(pipe, param);
+        return param.getParamIndex() == bypassParam ? QVariant() : getDisplayValue(pipe, param);
     }
     ParamUpdate getParamUpdate(const pipe_t &pipe, const IParam &param,
                                const QVariant &edited) const override
@@ -144,12 +147,15 @@ namespace descriptors {
 
 std::unique_ptr<IModelPipe> filterType(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<InvertablePipe>(context, typeParams, 1, 18);
+    return std::make_unique<InvertablePipe>(context, typeParams, filter_param::noteOn,
+                                            filter_param::reset);
 }
 
 std::unique_ptr<IModelPipe> filterChannel(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<InvertablePipe>(context, channelParams, 1, 16);
+    return std::make_unique<InvertablePipe>(context, channelParams,
+                                            channel_filter_param::firstChannel,
+                                            channel_filter_param::lastChannel);
 }
 
 std::unique_ptr<IModelPipe> filterRange(const pipe_t &pipe, const IPipeContext &context)

@@ -1,6 +1,7 @@
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 
 #include <algorithm>
 #include <cmath>
@@ -39,30 +40,28 @@ constexpr ChoiceCodec source{options::equalizerSources};
 constexpr SignedCodec interval{-127, 127};
 constexpr IntegerCodec inversion{-16, 16}, stepsPerOctave{1, 16};
 
-constexpr ParamIndex sourceParam = 4, anyIdParam = 5, idParam = 6;
-
 // clang-format off
 constexpr ParamSpec equalizerSpecs[] = {
-    {1,           "Low",     "low",    gain},
-    {2,           "Medium",  "medium", gain},
-    {3,           "High",    "high",   gain},
-    {sourceParam, "Kind",    "kind",   source, IParam::AffectsAll},
-    {anyIdParam,  "Any Id?", "anyId",  codecs::yesNo},
-    {idParam,     "Id",      "id",     codecs::sevenBits},
+    {equalizer_param::low,    "Low",     "low",    gain},
+    {equalizer_param::medium, "Medium",  "medium", gain},
+    {equalizer_param::high,   "High",    "high",   gain},
+    {equalizer_param::source, "Kind",    "kind",   source, IParam::AffectsAll},
+    {equalizer_param::anyId,  "Any Id?", "anyId",  codecs::yesNo},
+    {equalizer_param::id,     "Id",      "id",     codecs::sevenBits},
 };
 
 constexpr ParamSpec harmonizerSpecs[] = {
-    {1,  "1st interval",     "1stInterval",    interval},
-    {2,  "2nd interval",     "2ndInterval",    interval},
-    {3,  "3rd interval",     "3rdInterval",    interval},
-    {4,  "4th interval",     "4thInterval",    interval},
-    {5,  "5th interval",     "5thInterval",    interval},
-    {6,  "6th interval",     "6thInterval",    interval},
-    {7,  "7th interval",     "7thInterval",    interval},
-    {8,  "8th interval",     "8thInterval",    interval},
-    {9,  "Play Root Note?",  "playRootNote",   codecs::yesNo,  0, true},
-    {10, "Inversion",        "inversion",      inversion,      0, true},
-    {11, "Steps per Octave", "stepsPerOctave", stepsPerOctave, 0, true},
+    {harmonizer_param::firstInterval,     "1st interval",     "1stInterval",    interval},
+    {harmonizer_param::firstInterval + 1, "2nd interval",     "2ndInterval",    interval},
+    {harmonizer_param::firstInterval + 2, "3rd interval",     "3rdInterval",    interval},
+    {harmonizer_param::firstInterval + 3, "4th interval",     "4thInterval",    interval},
+    {harmonizer_param::firstInterval + 4, "5th interval",     "5thInterval",    interval},
+    {harmonizer_param::firstInterval + 5, "6th interval",     "6thInterval",    interval},
+    {harmonizer_param::firstInterval + 6, "7th interval",     "7thInterval",    interval},
+    {harmonizer_param::lastInterval,      "8th interval",     "8thInterval",    interval},
+    {harmonizer_param::playRootNote,      "Play Root Note?",  "playRootNote",   codecs::yesNo,  0, true},
+    {harmonizer_param::inversion,         "Inversion",        "inversion",      inversion,      0, true},
+    {harmonizer_param::stepsPerOctave,    "Steps per Octave", "stepsPerOctave", stepsPerOctave, 0, true},
 };
 // clang-format on
 
@@ -76,27 +75,27 @@ private:
 
     static bool isOfChannel(const pipe_t &pipe)
     {
-        const std::uint32_t source = pipe_get_param(pipe, sourceParam);
+        const std::uint32_t source = pipe_get_param(pipe, equalizer_param::source);
         return source == ChannelPressure || source == PitchBend;
     }
 
     bool isAvailable(const pipe_t &pipe, const IParam &param) const override
     {
-        return param.getParamIndex() <= sourceParam ||
-               pipe_get_param(pipe, sourceParam) != VelocityByNote;
+        return param.getParamIndex() <= equalizer_param::source ||
+               pipe_get_param(pipe, equalizer_param::source) != VelocityByNote;
     }
 
     QString getName(const pipe_t &pipe, const IParam &param) const override
     {
-        if (param.getParamIndex() > sourceParam && isOfChannel(pipe))
-            return param.getParamIndex() == idParam ? "Channel" : "Any Channel?";
+        if (param.getParamIndex() > equalizer_param::source && isOfChannel(pipe))
+            return param.getParamIndex() == equalizer_param::id ? "Channel" : "Any Channel?";
         return BasePipe::getName(pipe, param);
     }
 
     QString getKey(const pipe_t &pipe, const IParam &param) const override
     {
-        if (param.getParamIndex() > sourceParam && isOfChannel(pipe))
-            return param.getParamIndex() == idParam ? "channel" : "anyChannel";
+        if (param.getParamIndex() > equalizer_param::source && isOfChannel(pipe))
+            return param.getParamIndex() == equalizer_param::id ? "channel" : "anyChannel";
         return BasePipe::getKey(pipe, param);
     }
 
@@ -119,11 +118,12 @@ private:
 
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
     {
-        if (spec.param != idParam)
+        if (spec.param != equalizer_param::id)
             return spec.codec;
         if (isOfChannel(pipe))
             return codecs::channel;
-        return pipe_get_param(pipe, sourceParam) == PolyAftertouch ? codecs::note : spec.codec;
+        return pipe_get_param(pipe, equalizer_param::source) == PolyAftertouch ? codecs::note
+                                                                               : spec.codec;
     }
 };
 

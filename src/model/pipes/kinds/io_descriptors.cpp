@@ -1,6 +1,7 @@
+#include "engine/kind_params.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
 #include "model/pipes/port_names.h"
-#include "model/pipes/table_pipe.h"
 
 namespace {
 
@@ -22,7 +23,8 @@ public:
 constexpr PortCodec portCodec;
 constexpr ButtonCodec editButton("Edit...");
 
-enum : ParamIndex { port = 1, portName };
+constexpr ParamIndex port = io_param::port;
+constexpr ParamIndex portName = port + 1; // unknown to the engine: the name is not in the record
 
 constexpr ParamSpec inputParams[] = {
     {port,     "Source", "source", portCodec,  0                  },

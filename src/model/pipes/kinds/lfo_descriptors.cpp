@@ -1,12 +1,14 @@
+#include "engine/kind_params.h"
 #include "engine/kinds/lfo_pipes.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 #include "model/pipes/value_texts.h"
 
 namespace {
 
 using namespace lfo;
+using namespace lfo_param;
 
 constexpr ChoiceCodec resolutions{options::lfoRates}, waveforms{options::lfoWaveforms},
     modes{options::lfoModulationModes}, retriggers{options::lfoRetriggers};

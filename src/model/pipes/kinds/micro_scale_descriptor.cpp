@@ -1,7 +1,8 @@
 #include "engine/float_pack.h"
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 
 #include <cmath>
 
@@ -97,16 +98,8 @@ private:
     static constexpr int decimals = 6;
 };
 
-enum Param : ParamIndex {
-    scale = 1,
-    pitchBendDepth,
-    firstChannel,
-    lastChannel = 18,
-    baseNote,
-    baseFrequency,
-    alwaysSendPitchBend,
-    autoFrequency = 31 // unknown to the engine: it sets the base frequency
-};
+using namespace micro_scale_param;
+constexpr ParamIndex autoFrequency = 31; // unknown to the engine: it sets the base frequency
 
 constexpr PitchBendDepthCodec depth;
 constexpr FrequencyCodec hertz;

@@ -1,6 +1,7 @@
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 #include "model/pipes/value_texts.h"
 
 #include <cmath>
@@ -37,23 +38,23 @@ constexpr ChoiceCodec pattern(options::arpeggiatorPatterns);
 constexpr SignedCodec octaves(-7, 7, -8);
 constexpr IntegerCodec upTo16(1, 16);
 
-constexpr ParamIndex lengthParam = 2, quantizeParam = 3;
-
+// clang-format off
 constexpr ParamSpec repeaterParams[] = {
-    {1,             "Time Division",      "timeDivision",     division     },
-    {lengthParam,   "Note Length",        "noteLength",       milliseconds },
-    {quantizeParam, "Quantize Note Ends", "quantizeNoteEnds", codecs::yesNo},
-    {4,             "Swing",              "swing",            swing        },
-    {5,             "Accent",             "accent",           accent       },
+    {repeater_param::timeDivision,     "Time Division",      "timeDivision",     division},
+    {repeater_param::noteLength,       "Note Length",        "noteLength",       milliseconds},
+    {repeater_param::quantizeNoteEnds, "Quantize Note Ends", "quantizeNoteEnds", codecs::yesNo},
+    {repeater_param::swing,            "Swing",              "swing",            swing},
+    {repeater_param::accent,           "Accent",             "accent",           accent},
 };
 
 constexpr ParamSpec arpeggiatorParams[] = {
-    {6,  "Type",             "type",            pattern,       0, false},
-    {7,  "Octave Range",     "octaveRange",     octaves,       0, false},
-    {8,  "Repetitions",      "repetitions",     upTo16,        0, false},
-    {9,  "Retrigger Octave", "retriggerOctave", codecs::yesNo, 0, false},
-    {11, "Steps per Octave", "stepsPerOctave",  upTo16,        0, true },
+    {repeater_param::type,            "Type",             "type",            pattern},
+    {repeater_param::octaveRange,     "Octave Range",     "octaveRange",     octaves},
+    {repeater_param::repetitions,     "Repetitions",      "repetitions",     upTo16},
+    {repeater_param::retriggerOctave, "Retrigger Octave", "retriggerOctave", codecs::yesNo},
+    {repeater_param::stepsPerOctave,  "Steps per Octave", "stepsPerOctave",  upTo16, 0, true},
 };
+// clang-format on
 
 class NoteRepeaterPipe final : public BasePipe
 {
@@ -67,8 +68,10 @@ public:
 private:
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
     {
-        return spec.param == lengthParam && pipe_get_param(pipe, quantizeParam) ? division
-                                                                                : spec.codec;
+        return spec.param == repeater_param::noteLength &&
+                       pipe_get_param(pipe, repeater_param::quantizeNoteEnds)
+                   ? division
+                   : spec.codec;
     }
 };
 

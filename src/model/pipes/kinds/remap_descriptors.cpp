@@ -1,5 +1,6 @@
+#include "engine/kind_params.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 
 namespace {
 
@@ -7,10 +8,10 @@ constexpr std::array<ParamSpec, 4> bounds(const ParamCodec &codec)
 {
     // clang-format off
     return {{
-        {1, "In Low",   "inLow",   codec},
-        {2, "In High",  "inHigh",  codec},
-        {3, "Out Low",  "outLow",  codec},
-        {4, "Out High", "outHigh", codec},
+        {remap_param::inLow,   "In Low",   "inLow",   codec},
+        {remap_param::inHigh,  "In High",  "inHigh",  codec},
+        {remap_param::outLow,  "Out Low",  "outLow",  codec},
+        {remap_param::outHigh, "Out High", "outHigh", codec},
     }};
     // clang-format on
 }

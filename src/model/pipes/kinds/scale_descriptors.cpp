@@ -1,22 +1,14 @@
+#include "engine/kind_params.h"
 #include "engine/kinds/scale_pipes.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 #include "model/pipes/value_texts.h"
 
 namespace {
 
-enum Param : ParamIndex {
-    firstEntry = 1,
-    lastEntry = 15,
-    base,
-    transposeCToBase,
-    type,
-    degreeCount,
-    preset,
-    natural6th,
-    natural7th
-};
+using namespace note_table_param;
+
 constexpr int noNote = 15;
 
 // An entry of the table, without the range that it has in its kind of table.
@@ -292,7 +284,8 @@ private:
             return BasePipe::getToolTip(pipe, param);
         if (!note_table_is_minor_scale(pipe))
             return QStringLiteral("Only available in Minor scale.");
-        return QStringLiteral("Override %1th degree as natural.").arg(param.getParamIndex() - 15);
+        return QStringLiteral("Override %1th degree as natural.")
+            .arg(param.getParamIndex() == natural6th ? 6 : 7);
     }
 
     static bool hasMinorHint(const pipe_t &pipe, const IParam &param)

@@ -1,5 +1,6 @@
+#include "engine/kind_params.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 
 namespace {
 
@@ -20,32 +21,30 @@ constexpr ChoiceCodec beatDuration{options::beatDurations};
 constexpr ButtonCodec start{"Start"}, resume{"Continue"}, stop{"Stop"}, tap{"Tap..."}, faster{"+"},
     slower{"-"};
 
-constexpr ParamIndex nudgeUp = 25, nudgeDown = 26;
-
 // clang-format off
-constexpr ParamSpec tempoDividerSpecs[] = {{1, "Divide by", "divideBy", divisor}};
-constexpr ParamSpec tempoDelaySpecs[]   = {{1, "Delay by",  "delayBy",  clocks}};
-constexpr ParamSpec syncShiftSpecs[]    = {{1, "Delay by",  "delayBy",  milliseconds}};
+constexpr ParamSpec tempoDividerSpecs[] = {{tempo_divider_param::divideBy, "Divide by", "divideBy", divisor}};
+constexpr ParamSpec tempoDelaySpecs[]   = {{sync_delay_param::delayBy, "Delay by", "delayBy", clocks}};
+constexpr ParamSpec syncShiftSpecs[]    = {{sync_delay_param::delayBy, "Delay by", "delayBy", milliseconds}};
 
 constexpr ParamSpec clockSpecs[] = {
-    {1,         "BPM",              "BPM",             tempo,           0, true},
-    {2,         "Started",          "started",         codecs::yesNo,   0, true},
-    {19,        "Manual Start",     "manualStart",     start},
-    {20,        "Manual Continue",  "manualContinue",  resume},
-    {21,        "Manual Stop",      "manualStop",      stop},
-    {22,        "Measure Duration", "measureDuration", beatsPerMeasure, 0, true},
-    {23,        "Beat Duration",    "beatDuration",    beatDuration,    0, true},
-    {24,        "Tap Tempo",        "tapTempo",        tap,    IParam::LiveOnly},
-    {nudgeUp,   "Nudge Up",         "nudgeUp",         faster, IParam::LiveOnly},
-    {nudgeDown, "Nudge Down",       "nudgeDown",       slower, IParam::LiveOnly},
+    {clock_param::bpm,             "BPM",              "BPM",             tempo,           0, true},
+    {clock_param::started,         "Started",          "started",         codecs::yesNo,   0, true},
+    {clock_param::manualStart,     "Manual Start",     "manualStart",     start},
+    {clock_param::manualContinue,  "Manual Continue",  "manualContinue",  resume},
+    {clock_param::manualStop,      "Manual Stop",      "manualStop",      stop},
+    {clock_param::measureDuration, "Measure Duration", "measureDuration", beatsPerMeasure, 0, true},
+    {clock_param::beatDuration,    "Beat Duration",    "beatDuration",    beatDuration,    0, true},
+    {clock_param::tapTempo,        "Tap Tempo",        "tapTempo",        tap,             IParam::LiveOnly},
+    {clock_param::nudgeUp,         "Nudge Up",         "nudgeUp",         faster,          IParam::LiveOnly},
+    {clock_param::nudgeDown,       "Nudge Down",       "nudgeDown",       slower,          IParam::LiveOnly},
 };
 // clang-format on
 
 // A longer delay than the editor takes reads as the longest.
-class SyncShiftPipe final : public BasePipe
+class SyncShiftMsPipe final : public BasePipe
 {
 public:
-    explicit SyncShiftPipe(const IPipeContext &context) : BasePipe(context, syncShiftSpecs) {}
+    explicit SyncShiftMsPipe(const IPipeContext &context) : BasePipe(context, syncShiftSpecs) {}
 
 private:
     QVariant getDisplayValue(const pipe_t &pipe, const IParam &param) const override
@@ -56,10 +55,10 @@ private:
     }
 };
 
-class ClockPipe final : public BasePipe
+class BPMPipe final : public BasePipe
 {
 public:
-    explicit ClockPipe(const IPipeContext &context) : BasePipe(context, clockSpecs) {}
+    explicit BPMPipe(const IPipeContext &context) : BasePipe(context, clockSpecs) {}
 
 private:
     ParamUpdate getParamUpdate(const pipe_t &pipe, const IParam &param,
@@ -71,7 +70,7 @@ private:
         // A nudge lasts while its button is held, so the release counts too.
         const ParamIndex index = param.getParamIndex();
         const bool isPressed = editedBool(edited);
-        if (!isPressed && index != nudgeUp && index != nudgeDown)
+        if (!isPressed && index != clock_param::nudgeUp && index != clock_param::nudgeDown)
             return {};
         ParamUpdate update(index, isPressed);
         update.live = true;
@@ -95,12 +94,12 @@ std::unique_ptr<IModelPipe> tempoDelay(const pipe_t &, const IPipeContext &conte
 
 std::unique_ptr<IModelPipe> clock(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<ClockPipe>(context);
+    return std::make_unique<BPMPipe>(context);
 }
 
 std::unique_ptr<IModelPipe> syncShift(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<SyncShiftPipe>(context);
+    return std::make_unique<SyncShiftMsPipe>(context);
 }
 
 } // namespace descriptors

@@ -1,6 +1,7 @@
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
+#include "model/pipes/base_pipe.h"
 #include "model/pipes/kinds/descriptors.h"
-#include "model/pipes/table_pipe.h"
 
 namespace {
 
@@ -34,29 +35,29 @@ constexpr AmplificationCodec amplification;
 constexpr ChoiceCodec valueSource{options::valueSources};
 
 constexpr ParamSpec transposeSpecs[] = {
-    {1, "Semitones", "semitones", semitones}
+    {transpose_param::semitones, "Semitones", "semitones", semitones}
 };
 
 constexpr ParamSpec velocityAmpSpecs[] = {
-    {1, "Amplification", "amplification", amplification}
+    {velocity_amp_param::amplification, "Amplification", "amplification", amplification}
 };
 
 constexpr ParamSpec rescaleSpecs[] = {
-    {1, "Kind",     "kind",    valueSource      },
-    {2, "In Low",   "inLow",   codecs::sevenBits},
-    {3, "In High",  "inHigh",  codecs::sevenBits},
-    {4, "Out Low",  "outLow",  codecs::sevenBits},
-    {5, "Out High", "outHigh", codecs::sevenBits},
-    {7, "Any Id?",  "anyId",   codecs::yesNo    },
-    {6, "Id",       "id",      codecs::sevenBits},
+    {rescale_param::source,  "Kind",     "kind",    valueSource      },
+    {rescale_param::inLow,   "In Low",   "inLow",   codecs::sevenBits},
+    {rescale_param::inHigh,  "In High",  "inHigh",  codecs::sevenBits},
+    {rescale_param::outLow,  "Out Low",  "outLow",  codecs::sevenBits},
+    {rescale_param::outHigh, "Out High", "outHigh", codecs::sevenBits},
+    {rescale_param::anyId,   "Any Id?",  "anyId",   codecs::yesNo    },
+    {rescale_param::id,      "Id",       "id",      codecs::sevenBits},
 };
 
 constexpr ParamSpec limiterSpecs[] = {
-    {1, "Kind",    "kind",    valueSource      },
-    {2, "Minimum", "minimum", codecs::sevenBits},
-    {3, "Maximum", "maximum", codecs::sevenBits},
-    {5, "Any Id?", "anyId",   codecs::yesNo    },
-    {4, "Id",      "id",      codecs::sevenBits},
+    {limiter_param::source,  "Kind",    "kind",    valueSource      },
+    {limiter_param::minimum, "Minimum", "minimum", codecs::sevenBits},
+    {limiter_param::maximum, "Maximum", "maximum", codecs::sevenBits},
+    {limiter_param::anyId,   "Any Id?", "anyId",   codecs::yesNo    },
+    {limiter_param::id,      "Id",      "id",      codecs::sevenBits},
 };
 
 // Works on the values of one kind of event, whose "Id" is a note, a controller or a channel.
@@ -74,7 +75,8 @@ private:
         enum { noteVelocity, channelPressure = 3 };
         if (spec.param != m_id)
             return spec.codec;
-        switch (pipe_get_param(pipe, 1)) {
+        static_assert(int(limiter_param::source) == rescale_param::source);
+        switch (pipe_get_param(pipe, limiter_param::source)) {
         case noteVelocity:
             return codecs::note;
         case channelPressure:
@@ -110,12 +112,14 @@ std::unique_ptr<IModelPipe> velocityAmp(const pipe_t &, const IPipeContext &cont
 
 std::unique_ptr<IModelPipe> rescale(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<ValueSourcePipe>(context, rescaleSpecs, 6, 7);
+    return std::make_unique<ValueSourcePipe>(context, rescaleSpecs, rescale_param::id,
+                                             rescale_param::anyId);
 }
 
 std::unique_ptr<IModelPipe> limiter(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<ValueSourcePipe>(context, limiterSpecs, 4, 5);
+    return std::make_unique<ValueSourcePipe>(context, limiterSpecs, limiter_param::id,
+                                             limiter_param::anyId);
 }
 
 } // namespace descriptors

@@ -1,3 +1,4 @@
+#include "engine/kind_params.h"
 #include "views/properties/pipe_preview.h"
 
 #include "engine/kinds/harmony_pipes.h"
@@ -61,49 +62,50 @@ void PipePreviewTest::showsAFewCycles_data()
     QTest::addColumn<QString>("span");
     QTest::addColumn<int>("points");
 
-    const pipe_t free = make_lfo_pipe(), synced = with(modifier(free), {
-                                                                           {lfo::syncToBPM, 1}
+    const pipe_t free = make_lfo_pipe(),
+                 synced = with(modifier(free), {
+                                                   {lfo_param::syncToBPM, 1}
     });
     QTest::newRow("1 Hz") << free << "2s" << 33;
     QTest::newRow("half a Hz") << with(free,
                                        {
-                                           {lfo::rate, 512}
+                                           {lfo_param::rate, 512}
     })
                                << "4s" << 65;
     QTest::newRow("30 Hz") << with(free,
                                    {
-                                       {lfo::rate, 30720}
+                                       {lfo_param::rate, 30720}
     })
                            << "0.25s" << 5;
     QTest::newRow("standing still") << with(free,
                                             {
-                                                {lfo::rate, 0}
+                                                {lfo_param::rate, 0}
     })
                                     << "32s" << 513;
-    QTest::newRow("noise in few steps")
-        << with(free,
-                {
-                    {lfo::rate,       1         },
-                    {lfo::resolution, 3         },
-                    {lfo::waveform,   lfo::noise}
+    QTest::newRow("noise in few steps") << with(free,
+                                                {
+                                                    {lfo_param::rate,       1         },
+                                                    {lfo_param::resolution, 3         },
+                                                    {lfo_param::waveform,   lfo::noise}
     })
-        << "32s" << 129;
+                                        << "32s" << 129;
     QTest::newRow("a quarter note") << with(synced,
                                             {
-                                                {lfo::rate, 24}
+                                                {lfo_param::rate, 24}
     })
                                     << "1/2" << 769;
     QTest::newRow("no clocks") << with(synced,
                                        {
-                                           {lfo::rate, 0}
+                                           {lfo_param::rate, 0}
     })
                                << "1/16" << 97;
-    QTest::newRow("no more steps than seen") << with(synced,
-                                                     {
-                                                         {lfo::rate,       6144},
-                                                         {lfo::resolution, 3   }
+    QTest::newRow("no more steps than seen")
+        << with(synced,
+                {
+                    {lfo_param::rate,       6144},
+                    {lfo_param::resolution, 3   }
     })
-                                             << "64 bars" << 1537;
+        << "64 bars" << 1537;
 }
 
 void PipePreviewTest::showsAFewCycles()
@@ -121,9 +123,10 @@ void PipePreviewTest::drawsWaveforms_data()
     QTest::addColumn<QVector<double>>("heights");
 
     const auto wave = [](int waveform, const Params &params = {}) {
-        pipe_t pipe = with(make_lfo_pipe(), {
-                                                {lfo::resolution, 2       },
-                                                {lfo::waveform,   waveform}
+        pipe_t pipe =
+            with(make_lfo_pipe(), {
+                                      {lfo_param::resolution, 2       },
+                                      {lfo_param::waveform,   waveform}
         });
         return with(pipe, params);
     };
@@ -134,18 +137,18 @@ void PipePreviewTest::drawsWaveforms_data()
     QTest::newRow("square") << wave(lfo::square) << Heights{1, 1, 0, 0};
     QTest::newRow("pulse") << wave(lfo::pwm,
                                    {
-                                       {lfo::dutyCycle, 64}
+                                       {lfo_param::dutyCycle, 64}
     })
                            << Heights{1, 0, 0, 0};
     QTest::newRow("triangle") << wave(lfo::triangle) << Heights{0.75, 0.75, 0.25, 0.25};
     QTest::newRow("phase") << wave(lfo::square,
                                    {
-                                       {lfo::phase, 128}
+                                       {lfo_param::phase, 128}
     })
                            << Heights{0, 0, 1, 1};
     QTest::newRow("depth") << wave(lfo::square,
                                    {
-                                       {lfo::depth, 32}
+                                       {lfo_param::depth, 32}
     })
                            << Heights{0.75, 0.75, 0.25, 0.25};
 }
@@ -163,7 +166,7 @@ void PipePreviewTest::randomValuesStayUntilTheReset()
 {
     PipePreview preview(with(make_lfo_pipe(),
                              {
-                                 {lfo::waveform, lfo::noise}
+                                 {lfo_param::waveform, lfo::noise}
     }),
                         nullptr);
     preview.resize(300, 200);
@@ -173,11 +176,12 @@ void PipePreviewTest::randomValuesStayUntilTheReset()
     QVERIFY(preview.grab().toImage() != first);
 
     // Each half of a cycle holds a value; sampled input has its full height.
-    const pipe_t held = with(modifier(make_lfo_pipe()), {
-                                                            {lfo::resolution, 2                 },
-                                                            {lfo::dutyCycle,  128               },
-                                                            {lfo::waveform,   lfo::sampleAndHold},
-                                                            {lfo::depth,      0                 }
+    const pipe_t held =
+        with(modifier(make_lfo_pipe()), {
+                                            {lfo_param::resolution, 2                 },
+                                            {lfo_param::dutyCycle,  128               },
+                                            {lfo_param::waveform,   lfo::sampleAndHold},
+                                            {lfo_param::depth,      0                 }
     });
     const PreviewGraph graph = lfoGraph(held, seed);
     QCOMPARE(heightAt(graph, 0.02), heightAt(graph, 0.23));

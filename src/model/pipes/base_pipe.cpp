@@ -1,11 +1,12 @@
-#include "model/pipes/table_pipe.h"
+#include "model/pipes/base_pipe.h"
 
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/param_dependencies.h"
 
 namespace {
 
-constexpr ParamSpec bypass{0, "Bypass", "bypass", codecs::yesNo};
+constexpr ParamSpec bypass{bypassParam, "Bypass", "bypass", codecs::yesNo};
 
 QString numbered(const char *text, const ParamSpec &spec, const IParam &param)
 {

@@ -16,7 +16,8 @@ struct ParamSpec {
     int count = 1;
 };
 
-// The descriptor that most kinds need: a list of rows. A kind's class adds the exceptions alone.
+// The base of all descriptors, and all that most kinds need: a list of rows. A kind's class adds
+// the exceptions alone.
 class BasePipe : public IModelPipe, protected IParamHandler
 {
 public:
@@ -35,7 +36,7 @@ protected:
     // static.
     void addParams(std::span<const ParamSpec> specs);
     void addParam(ParamIndex param, quint32 flags = 0); // a row that the kind answers by itself
-    const ParamSpec *spec(const IParam &param) const;   // null for a row without one
+    const ParamSpec *spec(const IParam &param) const;   // null for a row that addParam made
     const IPipeContext &context() const { return m_context; }
 
     QString getName(const pipe_t &pipe, const IParam &param) const override;
