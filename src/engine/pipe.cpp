@@ -34,7 +34,7 @@ void setLfoForm(pipe_t &pipe, bool modifier)
 {
     constexpr Field kindBits{10, 0, 6}, rate{4, 0, 15}, syncToBPM{8, 5, 1};
     // Only the modifier follows a clock, and its rate would mean something else without one.
-    if (!modifier && pipe.kind() == kind::lfoModifier && syncToBPM.read(pipe)) {
+    if (!modifier && syncToBPM.read(pipe)) {
         syncToBPM.write(pipe, 0);
         rate.write(pipe, 1024);
     }

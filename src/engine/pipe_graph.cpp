@@ -76,7 +76,8 @@ void PipeGraph::updateRouting(pipe_id_t id, pipe_t record)
 {
     const pipe_t stored = m_pipes->pipe(id);
     const bool startsChain = pipe_is_generator(stored);
-    pipe_set_modifier_form(record, !startsChain);
+    if (pipe_is_generator(record) != startsChain)
+        pipe_set_modifier_form(record, !startsChain);
     if (!m_pipes->isValidId(id) || stored.kind() == 0 || record.kind() == 0 ||
         pipe_is_generator(record) != startsChain)
         return;

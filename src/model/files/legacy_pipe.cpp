@@ -2,7 +2,6 @@
 
 #include "engine/kind_params.h"
 #include "engine/kinds/filter_pipes.h"
-#include "engine/kinds/lfo_pipes.h"
 #include "engine/kinds/scale_pipes.h"
 #include "engine/kinds/transform_pipe.h"
 #include "engine/pipe_kind.h"
