@@ -106,7 +106,9 @@ const TagChip *ItemLayout::chipAt(const QPointF &point) const
 CardFonts::CardFonts()
 {
     const double size = text.pointSizeF();
-    text.setFamily("Arial,Helvetica,sans-serif");
+    // As one text with commas, the families would be measured as one font and painted as another.
+    text.setFamily("Arial");
+    text.setFamilies({"Arial", "Helvetica", "sans-serif"});
     text.setPointSizeF(1.2 * size);
     title = text;
     title.setPointSizeF(1.5 * size);
