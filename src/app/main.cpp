@@ -90,13 +90,11 @@ void nameApplication()
 
 ServiceAddresses makersServices()
 {
-    return {
-        .feed = {product::updateSite,
-                 {QByteArray::fromBase64(product::feedKey)},
-                 product::embeddedNewsFeed},
-        .catalog = QUrl(product::catalogUrl),
-        .collector = {product::telemetrySite,                   {QByteArray::fromBase64(product::telemetryKey)}                  }
-    };
+    const auto key = [](const char *base64) { return PublicKey{QByteArray::fromBase64(base64)}; };
+    const UpdateCheck::Source feed{product::updateSite, key(product::feedKey),
+                                   product::embeddedNewsFeed};
+    const EditorTelemetry::Collector collector{product::telemetrySite, key(product::telemetryKey)};
+    return {feed, QUrl(product::catalogUrl), collector};
 }
 
 // The parameter browser then opens at once.

@@ -209,27 +209,29 @@ void FirmwareCommands::recordStart(Kind kind, const QString &offeredVersion,
                                    const QString &source) const
 {
     const ZentrixFinder::Zentrix &device = m_host.bench.currentDevice();
-    recordUsage("fw_up_start", {
-                                   {"t",  kind                                         },
-                                   {"sn", hashedId(device.serial.text)                 },
-                                   {"hw", formatVersionHexMinor(device.hardwareVersion)},
-                                   {"sw", formatVersionTriple(device.firmwareVersion)  },
-                                   {"ov", offeredVersion                               },
-                                   {"fn", source                                       }
-    });
+    const QVariantMap event{
+        {"t",  kind                                         },
+        {"sn", hashedId(device.serial.text)                 },
+        {"hw", formatVersionHexMinor(device.hardwareVersion)},
+        {"sw", formatVersionTriple(device.firmwareVersion)  },
+        {"ov", offeredVersion                               },
+        {"fn", source                                       },
+    };
+    recordUsage("fw_up_start", event);
 }
 
 void FirmwareCommands::recordDone(Kind kind, int stage, int error,
                                   const ZentrixFlasher::Outcome &outcome) const
 {
-    recordUsage("fw_up_done", {
-                                  {"t",  kind                                                  },
-                                  {"sn", hashedId(m_host.bench.currentDevice().serial.text)    },
-                                  {"hw", formatVersionHexMinor(m_sync.device().hardwareVersion)},
-                                  {"sw", formatVersionTriple(m_sync.device().firmwareVersion)  },
-                                  {"st", stage                                                 },
-                                  {"er", error                                                 },
-                                  {"lt", outcome.text                                          },
-                                  {"lc", outcome.code                                          }
-    });
+    const QVariantMap event{
+        {"t",  kind                                                  },
+        {"sn", hashedId(m_host.bench.currentDevice().serial.text)    },
+        {"hw", formatVersionHexMinor(m_sync.device().hardwareVersion)},
+        {"sw", formatVersionTriple(m_sync.device().firmwareVersion)  },
+        {"st", stage                                                 },
+        {"er", error                                                 },
+        {"lt", outcome.text                                          },
+        {"lc", outcome.code                                          },
+    };
+    recordUsage("fw_up_done", event);
 }

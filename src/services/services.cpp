@@ -24,23 +24,24 @@ QUuid installationId()
 void recordLaunch(bool sendsTelemetry, bool checksForUpdates)
 {
     const QOperatingSystemVersion system = QOperatingSystemVersion::current();
-    recordUsage("launch", {
-                              {"p",    "Linux x64"                       },
-                              {"v",    product::version                  },
-                              {"t",    sendsTelemetry                    },
-                              {"u",    checksForUpdates                  },
-                              {"bca",  QSysInfo::buildCpuArchitecture()  },
-                              {"cca",  QSysInfo::currentCpuArchitecture()},
-                              {"ba",   QSysInfo::buildAbi()              },
-                              {"pt",   QSysInfo::productType()           },
-                              {"pv",   QSysInfo::productVersion()        },
-                              {"kt",   QSysInfo::kernelType()            },
-                              {"kv",   QSysInfo::kernelVersion()         },
-                              {"osvt", system.type()                     },
-                              {"osv1", system.majorVersion()             },
-                              {"osv2", system.minorVersion()             },
-                              {"osv3", system.microVersion()             }
-    });
+    const QVariantMap event{
+        {"p",    "Linux x64"                       },
+        {"v",    product::version                  },
+        {"t",    sendsTelemetry                    },
+        {"u",    checksForUpdates                  },
+        {"bca",  QSysInfo::buildCpuArchitecture()  },
+        {"cca",  QSysInfo::currentCpuArchitecture()},
+        {"ba",   QSysInfo::buildAbi()              },
+        {"pt",   QSysInfo::productType()           },
+        {"pv",   QSysInfo::productVersion()        },
+        {"kt",   QSysInfo::kernelType()            },
+        {"kv",   QSysInfo::kernelVersion()         },
+        {"osvt", system.type()                     },
+        {"osv1", system.majorVersion()             },
+        {"osv2", system.minorVersion()             },
+        {"osv3", system.microVersion()             },
+    };
+    recordUsage("launch", event);
 }
 
 } // namespace
@@ -86,9 +87,7 @@ void Services::openTelemetry(const EditorTelemetry::Collector &collector)
 
 void Services::onSendAnonymousTelemetryChanged(bool isOn)
 {
-    recordUsage("setting_change", {
-                                      {"t", isOn}
-    });
+    recordUsage("setting_change", {std::pair("t", isOn)});
     m_telemetry.setEnabled(isOn);
     sendAnonymousTelemetry.set(isOn);
     emit telemetryChanged(isTelemetryOn());

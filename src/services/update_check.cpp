@@ -25,9 +25,7 @@ constexpr Setting<bool> automaticUpdateCheck{"version/automaticUpdateCheck", tru
 
 void onAutomaticUpdateCheckChanged(bool isOn)
 {
-    recordUsage("setting_change", {
-                                      {"u", isOn}
-    });
+    recordUsage("setting_change", {std::pair("u", isOn)});
     automaticUpdateCheck.set(isOn);
 }
 
@@ -80,7 +78,7 @@ void UpdateCheck::onDeviceConnected()
 {
     seenFirmware.set(formatVersionTriple(m_host.bench.currentDevice().firmwareVersion));
     seenEditor.set(product::version);
-    if (isAutomatic() && hasFirmwareUpdate())
+    if (isAutomatic() && m_host.bench.sync().isConnected() && hasFirmwareUpdate())
         showWhatsNew(WhatsNewScenario::FirmwareUpdate);
 }
 
@@ -184,10 +182,7 @@ void UpdateCheck::carryOut(int choice)
         m_host.closeForUpdate(latest().editor.url);
     else
         return;
-    recordUsage("wn_started", {
-                                  {"s", choice},
-                                  {"v", ""    }
-    });
+    recordUsage("wn_started", {std::pair("s", choice), std::pair("v", "")});
 }
 
 void UpdateCheck::setLatestMessage(const NewsMessage &message)
@@ -210,10 +205,8 @@ void UpdateCheck::showLatestMessage()
     WhatsNewDialog dialog(m_host.window);
     dialog.showMessage(m_latestMessage);
     dialog.exec();
-    recordUsage("msg_shown", {
-                                 {"v", version                              },
-                                 {"f", version != lastMessageVersion.value()}
-    });
+    recordUsage("msg_shown",
+                {std::pair("v", version), std::pair("f", version != lastMessageVersion.value())});
     lastMessageVersion.set(version);
 }
 

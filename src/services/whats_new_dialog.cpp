@@ -49,6 +49,7 @@ WhatsNewDialog::WhatsNewDialog(QWidget &parent)
     m_info->setWordWrap(true);
     m_info->hide();
     m_action->hide();
+    m_close->setDefault(true);
     m_filterLabel->setBuddy(m_showsEditor);
     connect(m_close, &QPushButton::clicked, this, &QDialog::reject);
 
@@ -87,14 +88,15 @@ void WhatsNewDialog::renderEntries(const ChangeLog &log, const FeedVersionInfo &
         offerEditor(latest);
     else if (log.hasNewerFirmware())
         offerFirmware(latest.firmware, occasion.required);
-    recordUsage("wn_shown", {
-                                {"s",  static_cast<int>(occasion.scenario)},
-                                {"ev", latest.editor.version              },
-                                {"fv", latest.firmware.version            },
-                                {"eu", log.hasNewerEditor()               },
-                                {"fu", log.hasNewerFirmware()             },
-                                {"fr", occasion.required                  }
-    });
+    const QVariantMap event{
+        {"s",  static_cast<int>(occasion.scenario)},
+        {"ev", latest.editor.version              },
+        {"fv", latest.firmware.version            },
+        {"eu", log.hasNewerEditor()               },
+        {"fu", log.hasNewerFirmware()             },
+        {"fr", occasion.required                  },
+    };
+    recordUsage("wn_shown", event);
     applyFilters();
 }
 
@@ -139,6 +141,7 @@ void WhatsNewDialog::offer(Choice choice, const QString &title, const QString &i
     m_info->show();
     m_action->setText(action);
     m_action->show();
+    m_action->setDefault(true);
     m_close->setText(tr("&Cancel"));
     connect(m_action, &QPushButton::clicked, this, [this, choice] { done(choice); });
 }

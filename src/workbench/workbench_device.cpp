@@ -48,14 +48,16 @@ void Workbench::onSyncStatusChanged(DeviceStatus status)
 void Workbench::onSyncErrorOccured(int code, int flashStage)
 {
     m_lastSyncErrorCode = code;
-    if (!std::exchange(m_isLossRecorded, true))
-        recordUsage("sync_error", {
-                                      {"sn", hashedId(m_currentDevice.serial.text)},
-                                      {"r",  code                                 },
-                                      {"e",  linkLostText(code)                   },
-                                      {"s",  0                                    },
-                                      {"f",  flashStage != 0                      }
-        });
+    if (!std::exchange(m_isLossRecorded, true)) {
+        const QVariantMap event{
+            {"sn", hashedId(m_currentDevice.serial.text)},
+            {"r",  code                                 },
+            {"e",  linkLostText(code)                   },
+            {"s",  0                                    },
+            {"f",  flashStage != 0                      },
+        };
+        recordUsage("sync_error", event);
+    }
     if (m_connectInProgress || m_isLossAnnounced)
         return;
     m_isLossAnnounced = true;
@@ -80,14 +82,15 @@ ZentrixSync::ConnectResult Workbench::connectToDevice(const ZentrixFinder::Zentr
     m_isLossRecorded = false;
     const ZentrixSync::ConnectResult result =
         m_sync.connectPorts(purpose, m_currentDevice.input, m_currentDevice.output);
-    recordUsage("connect", {
-                               {"sn", hashedId(m_currentDevice.serial.text) },
-                               {"r",  result.code                           },
-                               {"m",  static_cast<int>(result.mode)         },
-                               {"p",  static_cast<int>(purpose)             },
-                               {"hw", formatVersionHexMinor(result.hardware)},
-                               {"sw", formatVersionTriple(result.firmware)  }
-    });
+    const QVariantMap event{
+        {"sn", hashedId(m_currentDevice.serial.text) },
+        {"r",  result.code                           },
+        {"m",  static_cast<int>(result.mode)         },
+        {"p",  static_cast<int>(purpose)             },
+        {"hw", formatVersionHexMinor(result.hardware)},
+        {"sw", formatVersionTriple(result.firmware)  },
+    };
+    recordUsage("connect", event);
     releaseAllProbeSlots();
     return result;
 }
@@ -102,9 +105,7 @@ void Workbench::disconnectDevice()
 void Workbench::leaveDevice()
 {
     if (m_currentDevice.serial.isValid())
-        recordUsage("disconnect", {
-                                      {"sn", hashedId(m_currentDevice.serial.text)}
-        });
+        recordUsage("disconnect", {std::pair("sn", hashedId(m_currentDevice.serial.text))});
     disconnectDevice();
 }
 

@@ -55,11 +55,11 @@ struct World {
     QStringList start()
     {
         window.emplace().show();
-        window->startServices({
-            {host.url(""), {keys.publicKey()}, signedFeed(builtIn.json(), keys)},
-            {            },
-            {collector.origin(),            {keys.publicKey()}            }
-        });
+        const PublicKey key{keys.publicKey()};
+        ServiceAddresses addresses;
+        addresses.feed = {host.url(""), key, signedFeed(builtIn.json(), keys)};
+        addresses.collector = {collector.origin(), key};
+        window->startServices(addresses);
         QEventLoop untilChecked;
         QTimer::singleShot(50, &untilChecked, &QEventLoop::quit); // the check runs inside the loop
         untilChecked.exec();
@@ -224,7 +224,8 @@ void ServicesInWindowTest::updatesTheFirmwareOnce()
     world.window.reset();
 
     QCOMPARE(world.collector.eventNames().join(' '),
-             "launch on_initialized wn_shown wn_closed connect wn_shown wn_closed fw_up_start fw_up_done "
+             "launch on_initialized wn_shown wn_closed connect wn_shown wn_closed fw_up_start "
+             "fw_up_done "
              "wn_started wn_shown wn_closed disconnect exit");
     QCOMPARE(world.collector.events().first()["z"].toObject().keys().join(' '),
              "ba bca cca kt kv osv1 osv2 osv3 osvt p pt pv t u v");

@@ -41,11 +41,13 @@ void NewsFeedTest::readsAFeed()
     content.firmware = {"1.17.2", false, "https://host/firmware", "f1"};
     content.entries = R"(
         "2030.02.01": {"messages": [
-            {"text": "Replaced", "tags": [{"name": "editor", "version": "0"}], "discussion_url": "a"},
+            {"text": "Replaced", "tags": [{"name": "editor", "version": "0"}],
+             "discussion_url": "a"},
             {"text": "Both ✓", "tags": [{"name": "editor", "version": "1.18.0"},
                                         {"name": "firmware", "version": "1.17.2"}]}]},
         "2030.01.01": {"messages": [
-            {"text": "Fix", "tags": [{"name": "firmware", "version": "1.17.1"}], "discussion_url": "b"}]})";
+            {"text": "Fix", "tags": [{"name": "firmware", "version": "1.17.1"}],
+             "discussion_url": "b"}]})";
     const std::optional<NewsFeed> feed = parse(sign(content.json()));
     QVERIFY(feed);
 

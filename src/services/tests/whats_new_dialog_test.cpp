@@ -74,7 +74,8 @@ void WhatsNewDialogTest::filters()
     Shown shown("1.17.0", "1.16.0");
     shown.part<QCheckBox>("cbEditor").setChecked(editor);
     shown.part<QCheckBox>("cbFirmware").setChecked(firmware);
-    QTEST(shown.part<QTextBrowser>("browser").toPlainText().trimmed().replace(QRegExp(" *\n"), "|"), "lines");
+    QTEST(shown.part<QTextBrowser>("browser").toPlainText().trimmed().replace(QRegExp(" *\n"), "|"),
+          "lines");
 }
 
 void WhatsNewDialogTest::offers_data()
