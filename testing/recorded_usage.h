@@ -2,7 +2,8 @@
 
 #include "base/usage.h"
 
-#include <QList>
+#include <QJsonDocument>
+#include <QStringList>
 
 // Collects the usage events that are recorded while it lives.
 class RecordedUsage
@@ -25,6 +26,14 @@ public:
                 found.append(properties);
         }
         return found;
+    }
+    // The same as compact JSON, a line for each event.
+    QString json(const QString &name) const
+    {
+        QStringList lines;
+        for (const QVariantMap &properties : named(name))
+            lines << QJsonDocument::fromVariant(properties).toJson(QJsonDocument::Compact);
+        return lines.join('\n');
     }
 
 private:

@@ -85,7 +85,8 @@ MainWindow::~MainWindow()
 void MainWindow::createServices()
 {
     m_services = std::make_unique<Services>(ServiceHost{
-        *this, m_bench, m_commands, std::bind_front(&MainWindow::confirmUnsavedChanges, this), std::bind_front(&MainWindow::closeForUpdate, this)});
+        *this, m_bench, m_commands, std::bind_front(&MainWindow::confirmUnsavedChanges, this),
+        std::bind_front(&MainWindow::closeForUpdate, this)});
     connect(m_services.get(), &Services::catalogChanged, this, [this] {
         m_properties->model().refreshTexts();
         m_grid->viewport()->update();
@@ -151,6 +152,8 @@ void MainWindow::connectParts()
     for (const QScreen *const screen : QGuiApplication::screens())
         connect(screen, &QScreen::logicalDotsPerInchChanged, this, &MainWindow::onDpiChanged);
     connect(&m_aiTools, &AiTools::contextHelpRequested, this, &MainWindow::showHelp);
+    connect(&m_properties->model(), &PipeModel::editPortNameRequested, this,
+            &MainWindow::renamePorts);
     connect(m_palette, &PipesList::pipeChosen, m_grid, &PipelineView::addPipe);
     connect(m_grid, &PipelineView::removableChanged, this, updateActions);
     connect(m_grid, &PipelineView::selectedPipeChanged, this, &MainWindow::onSelectedPipeChanged);
@@ -198,11 +201,7 @@ void MainWindow::showEvent(QShowEvent *event)
 
 void MainWindow::serveProperties(PropertiesPane &properties)
 {
-    PipeModel &model = properties.model();
-    connect(&model, &PipeModel::editPortNameRequested, this, [this, &properties, &model](int port) {
-        renamePorts(*model.document(), port, properties);
-    });
-    connect(&model, &PipeModel::mappingStarted, this,
+    connect(&properties.model(), &PipeModel::mappingStarted, this,
             [this, &properties](pipe_id_t, const QModelIndex &, property::MappingOp operation) {
                 onMappingStarted(properties, operation);
             });
@@ -218,10 +217,10 @@ void MainWindow::onMappingStarted(PropertiesPane &properties, property::MappingO
     runMappingDialog(properties.model(), operation, m_latestMapping, &properties);
 }
 
-void MainWindow::renamePorts(PipelineModel &document, int port, QWidget &parent)
+void MainWindow::renamePorts(int port)
 {
     showHelp(HelpTopic::PortNaming);
-    editPortNames(document, &parent, port);
+    editPortNames(m_document, this, port);
 }
 
 void MainWindow::openHelp()

@@ -49,7 +49,7 @@ public:
     bool saveDocumentAs();
     bool confirmUnsavedChanges(EditorAction reason);
 
-    // Runs the dialogs that the properties of a pipe ask for.
+    // Runs the dialogs for the mappings that the properties of a pipe ask for.
     void serveProperties(PropertiesPane &properties);
 
 public slots:
@@ -92,7 +92,7 @@ private:
     void onPresetExchanged();
     void onSelectedPipeChanged();
     void onMappingStarted(PropertiesPane &properties, property::MappingOp operation);
-    void renamePorts(PipelineModel &document, int port, QWidget &parent); // begins with this port
+    void renamePorts(int port); // begins with this port
     void importPortNames(PortNameSet set);
     void openHelp();
     void onDpiChanged();

@@ -56,7 +56,7 @@ void MainWindow::createMenus()
          [this] { m_document.deleteAllAnnotations(); },
          [this] { return !m_document.getAnnotations().isEmpty(); }},
         {},
-        {"actionEditPortNames", tr("Edit &Port Names..."), "", [this] { renamePorts(m_document, 0, *this); }},
+        {"actionEditPortNames", tr("Edit &Port Names..."), "", [this] { renamePorts(0); }},
         {"actionPresetImportPortNames", tr("Import &Port Names..."), "",
          [this] { importPortNames(PresetNames); }},
     });

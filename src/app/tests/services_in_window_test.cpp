@@ -225,8 +225,7 @@ void ServicesInWindowTest::updatesTheFirmwareOnce()
 
     QCOMPARE(world.collector.eventNames().join(' '),
              "launch on_initialized wn_shown wn_closed connect wn_shown wn_closed fw_up_start "
-             "fw_up_done "
-             "wn_started wn_shown wn_closed disconnect exit");
+             "fw_up_done wn_started wn_shown wn_closed disconnect exit");
     QCOMPARE(world.collector.events().first()["z"].toObject().keys().join(' '),
              "ba bca cca kt kv osv1 osv2 osv3 osvt p pt pv t u v");
     QCOMPARE(world.properties("connect"), R"({"hw":"1.01","m":2,"p":0,"r":0,"sw":"1.16.9"})");

@@ -2,6 +2,7 @@
 
 #include "base/finish_editing.h"
 #include "base/settings.h"
+#include "base/usage.h"
 #include "model/document/pipeline_model.h"
 #include "model/document/synced_pipe_names.h"
 #include "model/dummy_sync.h"
@@ -62,8 +63,9 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
                                          QWidget *parent)
     : QDialog(parent), m_preset(std::make_shared<EditedPreset>(preset)), m_open(open),
       m_freePipes(insertion.freePipeSlots), m_freeMappings(insertion.freeMappings),
-      m_mergesDefaultNames(open.isSynced()), m_grid(new PipelineView),
-      m_properties(new PropertiesPane(m_preset->names)), m_room(new QLabel)
+      m_mergesDefaultNames(open.isSynced()), m_isShared(!insertion.description.html.isEmpty()),
+      m_grid(new PipelineView), m_properties(new PropertiesPane(m_preset->names)),
+      m_room(new QLabel)
 {
     m_preset->document.setCatalogSource(open.catalogSource());
     setObjectName("InsertPreviewWindow");
@@ -98,6 +100,8 @@ QWidget *InsertPreviewWindow::createViews(IModelDataProvider &provider)
         PipelineModel &document = m_preset->document;
         m_properties->model().setPipe(document.getPipeIdAt(cell), &document);
     });
+    connect(&m_properties->model(), &PipeModel::editPortNameRequested, this,
+            &InsertPreviewWindow::editNamesFrom);
     m_grid->setDocument(&m_preset->document, &provider);
 
     auto *const views = new QSplitter;
@@ -169,19 +173,34 @@ void InsertPreviewWindow::showRoom()
     m_room->setAutoFillBackground(!fits);
 }
 
-void InsertPreviewWindow::editNames() { editPortNames(m_preset->document, this); }
+void InsertPreviewWindow::editNamesFrom(int port)
+{
+    ++m_nameEdits.started;
+    if (editInsertedPortNames(m_preset->document, this, port))
+        ++m_nameEdits.accepted;
+}
 
 void InsertPreviewWindow::mergeNames()
 {
+    ++m_merges.started;
     if (mergePortNames(m_open, m_preset->document, m_mergesDefaultNames, m_choices, this))
-        m_hasMergedDefaultNames = m_mergesDefaultNames;
+        ++m_merges.accepted;
 }
 
 void InsertPreviewWindow::done(int result)
 {
     // The device keeps its names, unless the user has chosen others.
-    if (!m_hasMergedDefaultNames)
+    if (!m_mergesDefaultNames || m_merges.accepted == 0)
         m_preset->document.setPortNames(DeviceNames, m_open.getPortNames(DeviceNames), false);
+    const QVariantMap event{
+        {"s",     m_isShared ? 1 : 0  },
+        {"r",     result              },
+        {"mst",   m_merges.started    },
+        {"mat",   m_merges.accepted   },
+        {"snamt", m_nameEdits.started },
+        {"snait", m_nameEdits.accepted},
+    };
+    recordUsage("insert_preview", event);
     savedGeometry.set(saveGeometry());
     QDialog::done(result);
 }

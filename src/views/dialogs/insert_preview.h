@@ -23,7 +23,7 @@ public:
                         const PipelineModel &open, IModelDataProvider &provider, QWidget *parent);
     ~InsertPreviewWindow() override;
 
-    // Whoever opens the window serves what the properties ask for: mappings and port names.
+    // Whoever opens the window serves the mappings that the properties ask for.
     PropertiesPane &properties() { return *m_properties; }
     // As it is to be inserted, once the user has accepted. It outlives the window.
     std::shared_ptr<PipelineModel> preset() const;
@@ -39,15 +39,19 @@ private:
                               void (InsertPreviewWindow::*click)());
     void addShortcut(const char *keys, void (QUndoStack::*step)());
     void showRoom();
-    void editNames();
+    void editNames() { editNamesFrom(0); }
+    void editNamesFrom(int port);
     void mergeNames();
 
     const std::shared_ptr<EditedPreset> m_preset;
     const PipelineModel &m_open;
     const int m_freePipes, m_freeMappings;
-    const bool m_mergesDefaultNames; // a merge is about those of the device as well
-    bool m_hasMergedDefaultNames = false;
+    const bool m_mergesDefaultNames;          // a merge is about those of the device as well
     std::optional<PortNameChoices> m_choices; // of the last merge
+    const bool m_isShared;                    // the preset comes from the sharing service
+    struct {
+        unsigned started = 0, accepted = 0;
+    } m_merges, m_nameEdits;
 
     PipelineView *m_grid;
     PropertiesPane *m_properties;

@@ -13,6 +13,8 @@ class QWidget;
 // Begins with the name of `port`, as PipeModel::editPortNameRequested counts: outputs from 16 on.
 void editPortNames(PipelineModel &document, QWidget *parent, int port = 0,
                    PortNameSet set = PresetNames);
+// The same for a preset before it is inserted. False when the user cancels.
+bool editInsertedPortNames(PipelineModel &inserted, QWidget *parent, int port);
 // Lets the user choose between the present names and those of another preset.
 void importPortNames(PipelineModel &document, const PresetContent &from, QWidget *parent,
                      PortNameSet set = PresetNames);

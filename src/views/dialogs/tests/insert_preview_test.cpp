@@ -4,11 +4,13 @@
 #include "model/dummy_sync.h"
 #include "testing/modal_dialog.h"
 #include "testing/preset_rows.h"
+#include "testing/recorded_usage.h"
 #include "views/dialogs/port_name_rules.h"
 #include "views/grid/pipeline_view.h"
 #include "views/properties/properties_pane.h"
 
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTest>
 #include <QTreeView>
@@ -24,6 +26,7 @@ private slots:
     void editsACopy();
     void takesDefaultNamesFromAMergeAlone_data();
     void takesDefaultNamesFromAMergeAlone();
+    void tellsWhatWasDoneWithTheNames();
 };
 
 namespace {
@@ -189,6 +192,33 @@ void InsertPreviewTest::takesDefaultNamesFromAMergeAlone()
     QVERIFY(open.document.insertPreset(*preview.window.preset(), {}));
     QTEST(open.name(DeviceNames, midiIn), "midiDefault");
     QTEST(open.name(PresetNames, usbIn), "usbName");
+}
+
+void InsertPreviewTest::tellsWhatWasDoneWithTheNames()
+{
+    const RecordedUsage usage;
+    const Preset open;
+    Preview preview(Preset({"Input"}), open);
+    const auto cancel = [](QWidget &) {};
+    answerAndClose(cancel); // the message that there is nothing to merge
+    preview.click("btnMergePortNames");
+    answerAndClose([](QWidget &dialog) {
+        dialog.findChild<QLineEdit *>("txtMidiInA")->setText("LEAD");
+        dialog.findChild<QPushButton *>("btnOK")->click();
+    });
+    emit preview.window.properties().model().editPortNameRequested(0);
+    answerAndClose(cancel);
+    preview.click("btnPortNames");
+    answerAndClose([](QWidget &dialog) { dialog.findChild<QPushButton *>("btnOk")->click(); });
+    preview.click("btnMergePortNames");
+    preview.click("btnInsert");
+
+    QCOMPARE(usage.json("insert_preview"), R"({"mat":1,"mst":2,"r":1,"s":0,"snait":1,"snamt":2})");
+    QCOMPARE(usage.named("port_name_edit").value(1)["s"], 2);
+    const QList<QVariantMap> merges = usage.named("merge_names");
+    QCOMPARE(merges.value(0)["r"], -2);
+    QCOMPARE(merges.value(1)["ppi"], 1);
+    QCOMPARE(merges.value(1)["dpo"], 16);
 }
 
 QTEST_MAIN(InsertPreviewTest)

@@ -1,6 +1,7 @@
 #include "model/document/pipeline_model.h"
 #include "model/dummy_sync.h"
 #include "testing/modal_dialog.h"
+#include "testing/recorded_usage.h"
 #include "views/dialogs/port_name_commands.h"
 #include "views/dialogs/port_name_rules.h"
 
@@ -66,7 +67,11 @@ void PortNamesDialogTest::namesPorts()
         box(dialog, "txtVirtualOutH").clear();
         press(dialog, "btnOK");
     });
+    const RecordedUsage usage;
     editPortNames(preset.document, nullptr);
+    QCOMPARE(usage.json("port_name_edit"),
+             R"({"pavg":4,"pmax":4,"pmin":4,"ppc":1,"ppi":0,"ppo":15,)"
+             R"("pvc":1,"pvi":0,"pvo":15,"r":1,"s":0})");
     QCOMPARE(preset.name(PresetNames, 0), QString("LEAD"));
     QCOMPARE(preset.name(PresetNames, 31), QString());
     QCOMPARE(preset.undo.count(), 1);
