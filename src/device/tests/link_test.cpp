@@ -7,7 +7,7 @@
 
 using Fault = SimulatedDevice::Fault;
 using Status = ZentrixSync::Status;
-using Result = ZentrixSync::ConnectResult;
+using ConnectResult = ZentrixSync::ConnectResult;
 using V = BoxComValue;
 Q_DECLARE_METATYPE(version_info_t)
 
@@ -44,16 +44,16 @@ void LinkTest::knowsFirmware_data()
                         bool isFlasher = false) {
         QTest::newRow(name) << firmware << isFlasher << result << capabilities;
     };
-    row("1.16.9", {1, 16, 9}, Result::Connected, 0x3F);
-    row("1.16.8", {1, 16, 8}, Result::Connected, 0x3F);
-    row("1.16.4", {1, 16, 4}, Result::Connected, 0x1F);
-    row("1.16.3", {1, 16, 3}, Result::Connected, 0x0F);
-    row("1.14.0", {1, 14, 0}, Result::Connected, 0x07);
-    row("1.12.1", {1, 12, 1}, Result::Connected, 0x01);
-    row("1.12.0", {1, 12, 0}, Result::Connected, 0);
-    row("1.11.5", {1, 11, 5}, Result::Connected, 0);
-    row("1.11.4", {1, 11, 4}, Result::FirmwareIncompatible, 0);
-    row("1.11.4 to flash it", {1, 11, 4}, Result::Connected, 0, true);
+    row("1.16.9", {1, 16, 9}, ConnectResult::Connected, 0x3F);
+    row("1.16.8", {1, 16, 8}, ConnectResult::Connected, 0x3F);
+    row("1.16.4", {1, 16, 4}, ConnectResult::Connected, 0x1F);
+    row("1.16.3", {1, 16, 3}, ConnectResult::Connected, 0x0F);
+    row("1.14.0", {1, 14, 0}, ConnectResult::Connected, 0x07);
+    row("1.12.1", {1, 12, 1}, ConnectResult::Connected, 0x01);
+    row("1.12.0", {1, 12, 0}, ConnectResult::Connected, 0);
+    row("1.11.5", {1, 11, 5}, ConnectResult::Connected, 0);
+    row("1.11.4", {1, 11, 4}, ConnectResult::FirmwareIncompatible, 0);
+    row("1.11.4 to flash it", {1, 11, 4}, ConnectResult::Connected, 0, true);
 }
 
 // The simulated device refuses what its firmware does not know yet.
@@ -78,11 +78,11 @@ void LinkTest::refusesOtherDevices_data()
     QTest::addColumn<quint32>("number");
     QTest::addColumn<int>("result");
 
-    QTest::newRow("model") << int(V::Model) << quint32(3) << int(Result::Failed);
+    QTest::newRow("model") << int(V::Model) << quint32(3) << int(ConnectResult::Failed);
     QTest::newRow("hardware") << int(V::HardwareVersion) << quint32(0x00020000)
-                              << int(Result::HardwareIncompatible);
+                              << int(ConnectResult::HardwareIncompatible);
     QTest::newRow("formats") << int(V::FormatRevision) << quint32(7)
-                             << int(Result::FirmwareIncompatible);
+                             << int(ConnectResult::FirmwareIncompatible);
 }
 
 void LinkTest::refusesOtherDevices()
