@@ -1,3 +1,4 @@
+#include "account-ui/account_ui.h"
 #include "account-ui/browser_launcher.h"
 #include "account/account_log.h"
 #include "app/look.h"
@@ -131,8 +132,11 @@ int main(int argc, char *argv[])
     withoutOpenGl.reset();
     if (!options.scenes.isEmpty())
         return renderScenes(window, options.scenes);
-    // Neither holds up the first painting of the window.
+    // None of these holds up the first painting of the window.
     QTimer::singleShot(100, &window, [&window] { window.startServices(makersServices()); });
+    QTimer::singleShot(100, &window, [&window] {
+        window.account().open(zxaccount::defaultConfig(), zxaccount::createPlatformSecrets());
+    });
     QTimer::singleShot(1000, prepareParameterBrowser);
     return QApplication::exec();
 }

@@ -1,5 +1,6 @@
 #include "app/main_window.h"
 
+#include "account-ui/account_ui.h"
 #include "account-ui/browser_launcher.h"
 #include "base/usage.h"
 #include "base/zoom.h"
@@ -19,6 +20,7 @@
 #include <QScreen>
 #include <QStatusBar>
 #include <QTextBrowser>
+#include <QToolBar>
 #include <QVBoxLayout>
 #include <QWindow>
 
@@ -57,6 +59,7 @@ MainWindow::MainWindow(const QByteArray &sharingService)
     createMenus();
     createServices();
     createToolBar();
+    createAccount();
     connectParts();
     connectDeviceParts();
     connectMonitor();
@@ -80,6 +83,14 @@ MainWindow::~MainWindow()
     setDpiCallback({});
     qDeleteAll(findChildren<QDockWidget *>());
     delete centralWidget();
+}
+
+void MainWindow::createAccount()
+{
+    m_account = std::make_unique<AccountUi>(*this, *findChild<QToolBar *>("mainToolBar"),
+                                            m_commands.action("actionConfigureAiTools"));
+    connect(m_account.get(), &AccountUi::contextHelpRequested, this,
+            [this] { showHelp(HelpTopic::Account); });
 }
 
 void MainWindow::createServices()

@@ -13,6 +13,7 @@
 
 #include <functional>
 
+class AccountUi;
 class DescriptionPane;
 class EventMonitor;
 class PipelineView;
@@ -40,6 +41,7 @@ public:
     void startServices(const ServiceAddresses &addresses);
 
     Workbench &workbench() { return m_bench; }
+    AccountUi &account() { return *m_account; }
     PipelineModel &document() { return m_document; }
 
     // Documents: main_window_documents.cpp. False when the user or the file says no; then the open
@@ -88,6 +90,7 @@ private:
     void closeForUpdate(const QUrl &download);
     void connectParts();
     void connectSharedPresets();
+    void createAccount();
     void onPresetAboutToBeExchanged();
     void onPresetExchanged();
     void onSelectedPipeChanged();
@@ -138,6 +141,7 @@ private:
     ZentrixSync &m_sync = m_bench.sync();
     Commands m_commands{*this};
     AiTools m_aiTools{*this};
+    std::unique_ptr<AccountUi> m_account;
     std::unique_ptr<Services> m_services;
     bool m_closingForUpdate = false; // the user has been asked about unsaved changes already
     DocumentQuestions m_questions{*this};

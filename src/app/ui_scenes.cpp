@@ -1,5 +1,6 @@
 #include "app/ui_scenes.h"
 
+#include "account-ui/account_ui.h"
 #include "app/main_window.h"
 #include "model/document/document_context.h"
 #include "model/files/preset_file.h"
@@ -80,14 +81,34 @@ void showSharingScene(const MainWindow &window, const QString &name)
     window.findChild<PresetgardenBrowser *>()->applySceneState(name);
 }
 
-QString renderScene(MainWindow &window, const QString &name, const QString &picture)
+// Gives the widget that shows the scene; null for an unknown one.
+QWidget *showScene(MainWindow &window, const QString &name)
 {
+    if (name.startsWith("account-"))
+        return window.account().applySceneState(name);
     if (PresetgardenModel::isScene(name))
         showSharingScene(window, name);
     else if (name != "main")
+        return nullptr;
+    return &window;
+}
+
+QString renderScene(MainWindow &window, const QString &name, const QDir &output, QJsonArray &report)
+{
+    QWidget *const shown = showScene(window, name);
+    if (!shown)
         return "Unknown scene: " + name;
     handleEvents();
-    return window.grab().save(picture) ? QString() : "Cannot write " + picture;
+    const QString picture = name + ".png";
+    QJsonObject entry = window.account().sceneReport();
+    entry["name"] = name;
+    entry["image"] = picture;
+    report += entry;
+
+    const bool isSaved = shown->grab().save(output.filePath(picture));
+    if (shown != &window)
+        shown->close();
+    return isSaved ? QString() : "Cannot write " + output.filePath(picture);
 }
 
 QString writeReport(const QJsonArray &scenes, const QString &path)
@@ -115,13 +136,8 @@ QString render(MainWindow &window, const QString &configurationFile)
 
     QJsonArray rendered;
     for (const QString &name : scenes.names) {
-        const QString picture = name + ".png";
         if (problem.isEmpty())
-            problem = renderScene(window, name, scenes.output.filePath(picture));
-        rendered += QJsonObject{
-            {"name",  name   },
-            {"image", picture}
-        };
+            problem = renderScene(window, name, scenes.output, rendered);
     }
     return problem.isEmpty() ? writeReport(rendered, scenes.output.filePath("report.json"))
                              : problem;

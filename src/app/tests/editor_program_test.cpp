@@ -40,6 +40,8 @@ private slots:
     void refusesWrongArguments();
     void opensAPresetAndRendersScenes();
     void rendersSharedPresets();
+    void rendersTheAccount_data();
+    void rendersTheAccount();
     void refusesUnknownScenes();
     void tellsWhenTheReportIsNotWritten();
 
@@ -106,6 +108,31 @@ void EditorProgramTest::rendersSharedPresets()
         pictures += picture;
     }
     QVERIFY(fileBytes(m_folder.filePath("pictures/report.json")).contains("capturedAt"));
+}
+
+void EditorProgramTest::rendersTheAccount_data()
+{
+    QTest::addColumn<bool>("showsWindow");
+    QTest::addColumn<bool>("offersSignIn");
+    QTest::addColumn<QString>("firstEntry");
+    QTest::newRow("account-signed-out") << true << true << "&Sign In";
+    QTest::newRow("account-signing-in") << false << true << "&Sign In";
+    QTest::newRow("account-keyring-unavailable") << false << false << "&Sign In";
+    QTest::newRow("account-signed-in") << false << false << "Signed in as: Test User";
+}
+
+void EditorProgramTest::rendersTheAccount()
+{
+    const Ended ended = runEditor({"--ui-test-config", configuration(QTest::currentDataTag())});
+    QVERIFY2(ended.status == 0, qPrintable(ended.errors));
+    const QDir output = m_folder.filePath("pictures");
+    const QJsonValue scene =
+        QJsonDocument::fromJson(fileBytes(output.filePath("report.json")))["scenes"][0];
+    const QImage picture(output.filePath(scene["image"].toString()));
+    QVERIFY(!picture.isNull());
+    QTEST(picture.width() == 900, "showsWindow");
+    QTEST(scene["signInVisible"].toBool(), "offersSignIn");
+    QTEST(scene["accountMenu"][0].toString(), "firstEntry");
 }
 
 void EditorProgramTest::refusesUnknownScenes()

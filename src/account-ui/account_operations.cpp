@@ -1,0 +1,206 @@
+#include "account-ui/account_operations.h"
+
+#include "account/account_store.h"
+#include "account/augury_context.h"
+#include "account/encoding.h"
+
+#include <QDir>
+#include <QFileSystemWatcher>
+#include <QTimer>
+
+using namespace std::chrono_literals;
+using zxaccount::Outcome;
+
+namespace {
+
+constexpr auto pollInterval = 2s;
+constexpr auto shortestPollInterval = 1s; // a poll itself changes the watched directory
+constexpr auto syncInterval = 60s;
+
+bool isUsersWish(AccountOperations::Kind kind)
+{
+    using enum AccountOperations::Kind;
+    return kind == SignIn || kind == Rename || kind == SignOut;
+}
+
+} // namespace
+
+AccountOperations::AccountOperations(zxaccount::StateModel &state, QObject *parent)
+    : QObject(parent), m_state(state)
+{}
+
+AccountOperations::~AccountOperations()
+{
+    cancelSignIn();
+    if (m_worker.joinable())
+        m_worker.join();
+}
+
+void AccountOperations::open(const zxaccount::Config &config,
+                             std::shared_ptr<zxaccount::SecretStore> secrets)
+{
+    m_config = config;
+    m_secrets = std::move(secrets);
+    m_isBlocked = false;
+
+    auto *const timer = new QTimer(this);
+    timer->callOnTimeout(this, &AccountOperations::onPollTimer);
+    timer->start(pollInterval);
+    QDir().mkpath(config.stateDir);
+    connect(new QFileSystemWatcher({config.stateDir}, this), &QFileSystemWatcher::directoryChanged,
+            this, [this] { start({Poll}); });
+    start({Startup});
+}
+
+bool AccountOperations::start(Request request)
+{
+    m_isStartupOwed |= request.kind == Startup;
+    m_isSignOutOwed |= request.kind == SignOut;
+    if (isBusy() || m_isBlocked || m_isPaused)
+        return false;
+    if (request.kind == Poll && m_isStartupOwed)
+        request.kind = Startup;
+
+    if (request.kind == Startup) {
+        m_isStartupOwed = false;
+    } else if (request.kind == SignOut) {
+        m_isSignOutOwed = false;
+    } else if (request.kind == Poll) {
+        if (!m_nextPoll.hasExpired())
+            return false;
+        m_nextPoll = shortestPollInterval;
+    }
+    launch(request);
+    return true;
+}
+
+void AccountOperations::launch(const Request &request)
+{
+    const bool carriesCheckIn = request.kind == Poll || request.kind == Startup;
+    const Job job{request, request.kind == Poll && takeDueSync(),
+                  carriesCheckIn ? std::exchange(m_pendingCheckIn, {}) : QString()};
+    m_running = request.kind;
+    m_cancelRequested = false;
+    m_worker = std::thread([this, job] {
+        const Report report = work(job);
+        QMetaObject::invokeMethod(this, [this, job, report] { applyResult(job, report); });
+    });
+    emit busyChanged(true);
+}
+
+bool AccountOperations::takeDueSync()
+{
+    const bool isFollowUpDue = m_followUpDueAt > 0 && m_followUpDueAt <= zxaccount::nowSeconds();
+    if (!isFollowUpDue && !m_nextSync.hasExpired())
+        return false;
+    m_nextSync = syncInterval;
+    return true;
+}
+
+AccountOperations::Report AccountOperations::work(const Job &job)
+{
+    const zxaccount::Client client(m_config, *m_secrets);
+    const QString &generation = job.checkInGeneration;
+    return {.checkIn = generation.isEmpty() ? Outcome<>() : client.scheduleCheckIn(generation),
+            .outcome = perform(client, job),
+            .snapshot = client.snapshotState(),
+            .hasNotice = !zxaccount::takeAuguryNotice(m_config, false).isEmpty()};
+}
+
+Outcome<> AccountOperations::perform(const zxaccount::Client &client, const Job &job)
+{
+    const auto post = [this](void (AccountOperations::*signal)(const QString &)) {
+        return [this, signal](const QString &text) {
+            QMetaObject::invokeMethod(this, [this, signal, text] {
+                if (!m_cancelRequested)
+                    emit(this->*signal)(text);
+            });
+        };
+    };
+    const Request &request = job.request;
+    switch (request.kind) {
+    case SignIn:
+        return client.login(request.computerName, m_cancelRequested,
+                            post(&AccountOperations::signInProgressed),
+                            post(&AccountOperations::signInPageKnown));
+    case Rename:
+        return client.renameInstallation(request.computerName, request.generation,
+                                         request.nameRevision);
+    case SignOut:
+        return client.logout();
+    case Startup:
+        return client.syncAccount(true);
+    case Poll:
+        return job.isSyncDue ? client.syncAccount(false) : Outcome<>();
+    case SetUpAugury:
+        return client.setupAuguryCredentials();
+    }
+    return {};
+}
+
+void AccountOperations::applyResult(const Job &job, const Report &report)
+{
+    const Kind kind = job.request.kind;
+    m_worker.join();
+    m_running.reset();
+    emit busyChanged(false);
+    if (kind == SignIn)
+        emit signInEnded();
+    if (m_isBlocked)
+        return;
+
+    applySnapshot(report.snapshot);
+    m_hasNotice = report.hasNotice;
+    if (!report.checkIn && report.checkIn.error().code == "account_busy" &&
+        m_pendingCheckIn.isEmpty() && m_state.generation() == job.checkInGeneration)
+        m_pendingCheckIn = job.checkInGeneration;
+    m_isStartupOwed |= kind == SignIn && report.outcome;
+    startNext(kind == Startup || job.isSyncDue);
+    if (!report.outcome && isUsersWish(kind) && report.outcome.error().code != "cancelled")
+        emit operationFailed(report.outcome.error().message);
+}
+
+void AccountOperations::applySnapshot(const Outcome<QJsonObject> &snapshot)
+{
+    const QJsonObject state = snapshot.value_or(QJsonObject());
+    m_followUpDueAt = static_cast<qint64>(state["accountFollowupDue"].toDouble());
+    m_state.applyState(state, snapshot ? QString() : snapshot.error().message);
+}
+
+void AccountOperations::startNext(bool hasSynchronised)
+{
+    if (m_isSignOutOwed)
+        start({SignOut});
+    else if (m_isStartupOwed)
+        start({Startup});
+    else if (hasSynchronised && m_state.signedIn())
+        start({SetUpAugury});
+}
+
+void AccountOperations::onPollTimer()
+{
+    if (m_hasNotice && !isBusy() && !m_isBlocked)
+        emit noticeWaiting();
+    start({Poll});
+}
+
+Result<> AccountOperations::cancelSignIn()
+{
+    if (m_running != SignIn)
+        return {};
+    m_cancelRequested = true;
+    // Whatever the sign-in still stores is then of a past generation.
+    return zxaccount::AccountStore(m_config).invalidateContext();
+}
+
+void AccountOperations::scheduleCheckIn()
+{
+    m_pendingCheckIn = m_state.generation();
+    start({Poll});
+}
+
+QString AccountOperations::takeNotice()
+{
+    m_hasNotice = false;
+    return zxaccount::takeAuguryNotice(m_config, true);
+}
