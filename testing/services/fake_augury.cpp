@@ -1,56 +1,26 @@
 #include "testing/services/fake_augury.h"
 
-#include <QCryptographicHash>
+#include "testing/services/jose.h"
+
 #include <QDateTime>
 #include <QJsonArray>
 #include <QJsonDocument>
-#include <QUuid>
-
-#include <openssl/evp.h>
 
 namespace {
 
-const auto base64Url = QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals;
+QString hashOf(const std::string &text) { return jose::hashOf(QByteArray::fromStdString(text)); }
 
-std::string hashOf(const std::string &text)
-{
-    return QCryptographicHash::hash(text.c_str(), QCryptographicHash::Sha256)
-        .toBase64(base64Url)
-        .toStdString();
-}
-
-std::string freshToken() { return hashOf(QUuid::createUuid().toString().toStdString()); }
+std::string freshToken() { return jose::randomId().toStdString(); }
 
 QJsonObject parse(const QByteArray &text) { return QJsonDocument::fromJson(text).object(); }
 
 // The claims of a proof that the key with the thumbprint has signed; else nothing.
-QJsonObject verifiedClaims(const QByteArray &proof, const QString &keyThumbprint)
+QJsonObject verifiedClaims(const QString &proof, const QString &keyThumbprint)
 {
-    const QByteArrayList parts = proof.split('.');
-    const auto part = [&](int index) {
-        return QByteArray::fromBase64(parts.value(index), base64Url);
-    };
-    const QJsonObject header = parse(part(0));
-    const QByteArray x = header["jwk"]["x"].toString().toLatin1();
-    const std::string jwk = R"({"crv":"Ed25519","kty":"OKP","x":")" + x.toStdString() + "\"}";
-    if (header["alg"] != "EdDSA" || header["typ"] != "dpop+jwt" ||
-        keyThumbprint != hashOf(jwk).c_str())
-        return {};
-
-    const QByteArray publicKey = QByteArray::fromBase64(x, base64Url);
-    const QByteArray message = proof.left(proof.lastIndexOf('.')), signature = part(2);
-    const auto bytes = [](const QByteArray &a) {
-        return reinterpret_cast<const uchar *>(a.data());
-    };
-    EVP_PKEY *const key =
-        EVP_PKEY_new_raw_public_key(EVP_PKEY_ED25519, nullptr, bytes(publicKey), publicKey.size());
-    EVP_MD_CTX *const context = EVP_MD_CTX_new();
-    const bool isValid = EVP_DigestVerifyInit(context, nullptr, nullptr, nullptr, key) == 1 &&
-                         EVP_DigestVerify(context, bytes(signature), signature.size(),
-                                          bytes(message), message.size()) == 1;
-    EVP_MD_CTX_free(context);
-    EVP_PKEY_free(key);
-    return isValid ? parse(part(1)) : QJsonObject();
+    const QJsonObject header = jose::headerOf(proof), key = header["jwk"].toObject();
+    const bool isValid = header["typ"] == "dpop+jwt" && jose::thumbprintOf(key) == keyThumbprint &&
+                         jose::isSignedBy(proof, key);
+    return isValid ? jose::claimsOf(proof) : QJsonObject();
 }
 
 QJsonObject textResult(const QString &text)
@@ -262,14 +232,13 @@ bool FakeAugury::isAuthentic(const httplib::Request &request, httplib::Response 
 // A proof vouches for every header that has a meaning.
 QJsonObject FakeAugury::expectedClaims(const httplib::Request &request) const
 {
-    const auto hashed = [](const std::string &text) { return QString(hashOf(text).c_str()); };
     QJsonObject claims{
         {"htm",             "POST"                                                    },
         {"htu",             QString(m_server.origin() + request.path.c_str())         },
-        {"ath",             hashed(m_token)                                           },
+        {"ath",             hashOf(m_token)                                           },
         {"installation_id", m_installation                                            },
-        {"chain_hash",      hashed(request.get_header_value("Zentrix-Chain-Token"))   },
-        {"body_hash",       hashed(request.body)                                      },
+        {"chain_hash",      hashOf(request.get_header_value("Zentrix-Chain-Token"))   },
+        {"body_hash",       hashOf(request.body)                                      },
         {"recovery",        request.get_header_value("Zentrix-Recovery") == "metadata"},
     };
     for (const auto &[claim, header] : {
@@ -308,7 +277,8 @@ std::optional<FakeAugury::Operation> FakeAugury::admit(const httplib::Request &r
     const std::string id = header("Zentrix-Operation-Id"), token = header("Zentrix-Chain-Token");
     const bool isRecovery = request.has_header("Zentrix-Recovery");
     const bool isReplacement = request.has_header("Zentrix-Replacement-For");
-    const std::string digest = isRecovery ? header("Zentrix-Request-Digest") : hashOf(request.body);
+    const std::string digest =
+        isRecovery ? header("Zentrix-Request-Digest") : hashOf(request.body).toStdString();
     const bool isNew = !m_operations.contains(id);
     if ((isNew ? token != m_chain
                : token != m_operations[id].predecessor || digest != m_operations[id].digest) ||
