@@ -6,6 +6,7 @@
 #undef signals // GIO has a member of that name
 #include <libsecret/secret.h>
 
+#include <functional>
 #include <future>
 #include <thread>
 
@@ -53,19 +54,51 @@ private:
     std::thread m_thread;
 };
 
-// Makes a call of libsecret about one item. The call says whether it has got what it came for.
-template <typename Call> Result<> operation(const QString &id, const Call &call)
+// libsecret leaves part of its clearing up to the thread's event loop. This stands in for the loop:
+// zentrix-augury has none, and would grow with every call.
+class PrivateEventContext
+{
+public:
+    PrivateEventContext() { g_main_context_push_thread_default(m_context); }
+    ~PrivateEventContext()
+    {
+        while (g_main_context_pending(m_context))
+            g_main_context_iteration(m_context, false);
+        g_main_context_pop_thread_default(m_context);
+        g_main_context_unref(m_context);
+    }
+    Q_DISABLE_COPY_MOVE(PrivateEventContext)
+
+private:
+    GMainContext *const m_context = g_main_context_new();
+};
+
+// A call of libsecret about one item. It says whether it has got what it came for.
+using Call = std::function<bool(GHashTable *attributes, GCancellable *, GError **)>;
+
+bool succeeds(const Call &call, const QString &id)
+{
+    g_autoptr(GHashTable) attributes =
+        secret_attributes_build(schema(), "id", id.toUtf8().constData(), nullptr);
+    g_autoptr(GError) error = nullptr;
+    const PrivateEventContext events;
+    const Watchdog watchdog;
+    bool isDone = call(attributes, watchdog.cancellable(), &error);
+    // After a restart of the keyring, libsecret would call the dead one for ever.
+    if (g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN)) {
+        g_clear_error(&error);
+        secret_service_disconnect();
+        isDone = call(attributes, watchdog.cancellable(), &error);
+    }
+    return isDone && !error;
+}
+
+Result<> operation(const QString &id, const Call &call)
 {
     OperationScope scope(LogArea::keyring, OperationScope::Quiet);
-    Result<> result = failed(sentence::keyringUnavailable);
-    if (!id.isEmpty()) {
-        g_autoptr(GHashTable) attributes =
-            secret_attributes_build(schema(), "id", id.toUtf8().constData(), nullptr);
-        g_autoptr(GError) error = nullptr;
-        if (call(attributes, Watchdog().cancellable(), &error) && !error)
-            result = {};
-    }
-    return scope.endWith(result, "secret_store_unavailable");
+    const bool isDone = !id.isEmpty() && succeeds(call, id);
+    return scope.endWith(isDone ? Result<>() : failed(sentence::keyringUnavailable),
+                         "secret_store_unavailable");
 }
 
 // Empty for a locked item.

@@ -5,6 +5,7 @@
 #include <QTest>
 
 #include <csignal>
+#include <functional>
 
 // A real, unlocked keyring on a session bus of its own. From now on this program and those that it
 // starts use that bus: make one for the whole test program, before anything has talked D-Bus.
@@ -22,6 +23,29 @@ public:
         for (const char *const name : {"HOME", "XDG_DATA_HOME", "XDG_RUNTIME_DIR"})
             environment.insert(name, m_home.path());
         m_keyring.setProcessEnvironment(environment);
+        start();
+    }
+
+    ~PrivateKeyring()
+    {
+        stop();
+        m_bus.terminate(); // it removes its socket then
+        m_bus.waitForFinished();
+    }
+
+    void setHanging(bool hangs) { kill(pid_t(m_keyring.processId()), hangs ? SIGSTOP : SIGCONT); }
+
+    void restart()
+    {
+        stop();
+        if (!QTest::qWaitFor(std::not_fn(isServing), 60'000))
+            qFatal("The keyring stays on the bus");
+        start();
+    }
+
+private:
+    void start()
+    {
         m_keyring.start("gnome-keyring-daemon",
                         {"--unlock", "--components=secrets", "--foreground"});
         m_keyring.write("test");
@@ -30,17 +54,12 @@ public:
             qFatal("No keyring: %s", m_keyring.readAllStandardError().constData());
     }
 
-    ~PrivateKeyring()
+    void stop()
     {
         m_keyring.kill();
         m_keyring.waitForFinished();
-        m_bus.terminate(); // it removes its socket then
-        m_bus.waitForFinished();
     }
 
-    void setHanging(bool hangs) { kill(pid_t(m_keyring.processId()), hangs ? SIGSTOP : SIGCONT); }
-
-private:
     // Asking the keyring itself too early would make the bus start a second, locked one.
     static bool isServing()
     {

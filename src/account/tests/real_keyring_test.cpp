@@ -50,6 +50,17 @@ private slots:
         QVERIFY(m_secrets->read("item").error().isMissing);
     }
 
+    void findsRestartedKeyring()
+    {
+        QVERIFY(m_secrets->write("kept", "secret"));
+        m_keyring->restart();
+        QCOMPARE(m_secrets->read("kept").value_or(""), "secret");
+        m_keyring->restart();
+        QVERIFY(m_secrets->write("kept", "changed"));
+        m_keyring->restart();
+        QVERIFY(m_secrets->remove("kept") && m_secrets->read("kept").error().isMissing);
+    }
+
     void resumesAfterKill_data()
     {
         QTest::addColumn<QString>("operation");
