@@ -29,7 +29,7 @@ HeldLock waitForLock(const Config &config, const char *name, std::chrono::millis
     auto lock = std::make_unique<QLockFile>(path);
     const QDeadlineTimer deadline(patience);
     while (!tryLockOnce(*lock, path)) {
-        if (deadline.hasExpired())
+        if (lock->error() != QLockFile::LockFailedError || deadline.hasExpired())
             return nullptr;
         QThread::msleep(25);
     }

@@ -21,8 +21,8 @@ constexpr std::chrono::seconds auguryLockPatience(30);
 
 using HeldLock = std::unique_ptr<QLockFile>;
 
-// Null if somebody else holds the lock all that time. The lock of a dead program is taken over, an
-// old one never.
+// Null if somebody else holds the lock all that time, and at once if the file can't be written. The
+// lock of a dead program is taken over, an old one never.
 HeldLock waitForLock(const Config &config, const char *name, std::chrono::milliseconds patience);
 // The login lock, at once or not at all: "account_busy".
 Outcome<HeldLock> tryLockAccount(const Config &config);

@@ -4,6 +4,7 @@
 #include "account/account_guards.h"
 #include "account/tests/outcomes.h"
 #include "testing/files.h"
+#include "testing/full_disk.h"
 #include "testing/services/memory_secrets.h"
 
 #include <QTemporaryDir>
@@ -224,6 +225,18 @@ private slots:
         QTEST(left.state.keys().join(' '), "membersLeft");
         QCOMPARE(stored.secrets.ids().isEmpty(), left.state.isEmpty());
         QCOMPARE(stored.load().value().revision, left.revision);
+    }
+
+    void waitsForNoLockOnFullDisk()
+    {
+        Stored stored;
+        stored.put(signedIn);
+        const auto tryOnFullDisk = [&] {
+            const FullDisk full(0);
+            return waitForLock(stored.config, auguryLock, std::chrono::hours(1));
+        };
+        QVERIFY(!tryOnFullDisk());
+        QVERIFY(waitForLock(stored.config, auguryLock, {}));
     }
 };
 
