@@ -3,6 +3,7 @@
 #include "account/client.h"
 
 #include "account/account_log.h"
+#include "account/augury_context.h"
 #include "account/encoding.h"
 #include "account/open_account.h"
 
@@ -94,6 +95,7 @@ Outcome<> Sync::run()
             return reset;
     }
     m_account.deliverLogoutOutbox();
+    purgeAugurySecrets(m_account.client); // a sign-out may have stopped short of it
     return isSignedIn(m_account.context) ? syncIfDue() : Outcome<>();
 }
 

@@ -228,6 +228,7 @@ private slots:
 
     void signsOutWhileAnotherProgramWorks()
     {
+        QCOMPARE(told(m_account->client.setupAuguryCredentials()), "ok");
         {
             const auto lock = tryLockAccount(m_account->config);
             QCOMPARE(codeOf(m_account->client.logout()), "account_busy");
@@ -235,6 +236,7 @@ private slots:
         }
         QCOMPARE(sync(poll), "ok");
         QCOMPARE(m_account->service.liveInstallations(), 0);
+        QCOMPARE(m_account->secrets.ids(), QStringList{m_account->stored().vault});
     }
 };
 
