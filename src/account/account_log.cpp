@@ -38,6 +38,15 @@ Log &theLog()
     return *log;
 }
 
+template <typename Work> void withLog(const Work &work)
+{
+    try {
+        const std::lock_guard lock(theLog().mutex);
+        work(theLog());
+    } catch (const std::exception &) { // out of memory: the line is lost, the operation goes on
+    }
+}
+
 std::atomic<bool> isEnabled;
 std::atomic<quint64> operationCount, requestCount;
 thread_local OperationContext threadContext;
@@ -129,18 +138,46 @@ QJsonObject sessionRecord(const Config &config, const KnownServices &services)
 
 int positiveOrNone(int seconds) { return seconds > 0 ? seconds : -1; }
 
+QJsonObject eventRecord(const QString &name, int repeated, LogReason reason,
+                        const LogDetails &details)
+{
+    QJsonObject record = newLogRecord(name);
+    if (repeated > 0)
+        record["repeated"] = repeated;
+    addDetails(record, reason, details);
+    return record;
+}
+
+QJsonObject httpRecord(const QJsonObject &endpoint, const QString &method, quint64 request,
+                       const HttpEvent &event)
+{
+    QJsonObject record = newLogRecord(event.isStart ? "http.started" : "http.completed");
+    record.insert("service", endpoint["service"]);
+    record.insert("endpoint", endpoint["endpoint"]);
+    if (QStringList{"GET", "POST", "PATCH", "DELETE"}.contains(method))
+        record["method"] = method;
+    record["request"] = qint64(request);
+    const char *const ending = event.reason == LogReason::none ? "received" : "failed";
+    record["outcome"] = event.isStart ? "started" : ending;
+    addDetails(record, event.reason,
+               {.durationMs = event.durationMs,
+                .retrySeconds = positiveOrNone(event.retryAfter),
+                .httpStatus = event.status});
+    return record;
+}
+
 } // namespace
 
 void startAccountLog(const Config &config)
 {
-    Log &log = theLog();
-    const std::lock_guard lock(log.mutex);
-    if (isEnabled || qgetenv("ZX_ACCOUNT_LOG") != "1")
-        return;
-    log.clock.start();
-    log.services = KnownServices(config);
-    isEnabled = true;
-    writeLogLine(sessionRecord(config, log.services));
+    withLog([&](Log &log) {
+        if (isEnabled || qgetenv("ZX_ACCOUNT_LOG") != "1")
+            return;
+        log.clock.start();
+        log.services = KnownServices(config);
+        writeLogLine(sessionRecord(config, log.services));
+        isEnabled = true;
+    });
 }
 
 bool isAccountLogEnabled() { return isEnabled; }
@@ -150,19 +187,14 @@ void logEvent(LogArea area, LogOutcome outcome, LogReason reason, const LogDetai
 {
     if (!isEnabled)
         return;
-    Log &log = theLog();
-    const std::lock_guard lock(log.mutex);
-    const std::optional<int> repeated =
-        repeats == Repeats::Folded
-            ? passFold(log.folds[{area, outcome, reason}], log.clock.elapsed())
-            : 0;
-    if (!repeated)
-        return;
-    QJsonObject record = newLogRecord(eventName(area, outcome));
-    if (*repeated > 0)
-        record["repeated"] = *repeated;
-    addDetails(record, reason, details);
-    writeLogLine(record);
+    withLog([&](Log &log) {
+        const std::optional<int> repeated =
+            repeats == Repeats::Folded
+                ? passFold(log.folds[{area, outcome, reason}], log.clock.elapsed())
+                : 0;
+        if (repeated)
+            writeLogLine(eventRecord(eventName(area, outcome), *repeated, reason, details));
+    });
 }
 
 void logRejectedResponse(const QString &failureCode, int httpStatus, int retryAfter)
@@ -183,22 +215,9 @@ void logHttp(const QString &url, const QString &method, quint64 request, const H
 {
     if (!isEnabled)
         return;
-    Log &log = theLog();
-    const std::lock_guard lock(log.mutex);
-    QJsonObject record = newLogRecord(event.isStart ? "http.started" : "http.completed");
-    const QJsonObject endpoint = log.services.describeEndpoint(url);
-    record.insert("service", endpoint["service"]);
-    record.insert("endpoint", endpoint["endpoint"]);
-    if (QStringList{"GET", "POST", "PATCH", "DELETE"}.contains(method))
-        record["method"] = method;
-    record["request"] = qint64(request);
-    const char *const ending = event.reason == LogReason::none ? "received" : "failed";
-    record["outcome"] = event.isStart ? "started" : ending;
-    addDetails(record, event.reason,
-               {.durationMs = event.durationMs,
-                .retrySeconds = positiveOrNone(event.retryAfter),
-                .httpStatus = event.status});
-    writeLogLine(record);
+    withLog([&](const Log &log) {
+        writeLogLine(httpRecord(log.services.describeEndpoint(url), method, request, event));
+    });
 }
 
 quint64 currentOperation() { return threadContext.operation; }
