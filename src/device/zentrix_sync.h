@@ -42,6 +42,8 @@ public:
     Status status() const { return m_status; }
     bool isConnected() const; // to a device that runs its firmware
     bool isSynced() const override;
+    // An operation is under way that lets the window handle events.
+    bool isBusy() const { return m_isWaiting || m_transfers > 0; }
     const DeviceState &device() const { return m_device; }
     bool hasCapability(quint32 anyOf) const override { return m_device.capabilities & anyOf; }
     int currentPreset() const override { return m_device.currentPreset; }
@@ -119,6 +121,7 @@ public:
     // Probes: zentrix_sync_probes.cpp
     ProbeSlot probeSlot(int slot) const;
     bool setProbedPipeId(int slot, pipe_id_t pipe);
+    bool hasProbeFilters() const; // Older firmware has none.
     bool setProbeFilter(int slot, const pipe_probe_filter_t &filter);
 
     // Firmware, while the bootloader runs: zentrix_sync_flash.cpp. The window stays alive.
@@ -173,7 +176,6 @@ private:
     bool isLinkOpen() const { return m_transport.isBound(); }
     void setStatus(Status status);
     void syncError(int code);
-    bool isBusy() const { return m_isWaiting || m_transfers > 0; }
     void ping();
     quint32 monitor(); // PollResult
     std::optional<quint32> findChanges();

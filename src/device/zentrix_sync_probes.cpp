@@ -32,9 +32,11 @@ bool ZentrixSync::setProbedPipeId(int slot, pipe_id_t pipe)
     return true;
 }
 
+bool ZentrixSync::hasProbeFilters() const { return m_device.firmwareVersion >= firstWithFilters; }
+
 bool ZentrixSync::setProbeFilter(int slot, const pipe_probe_filter_t &filter)
 {
-    if (!isProbeSlot(slot) || !isConnected() || m_device.firmwareVersion < firstWithFilters)
+    if (!isProbeSlot(slot) || !isConnected() || !hasProbeFilters())
         return false;
     ProbeSlots probes = m_probeSlots;
     probes[slot].filter = filter;
@@ -55,8 +57,7 @@ bool ZentrixSync::resetProbes()
     m_probeSlots = {};
     resetProbeStream();
     return m_device.firmwareVersion < firstWithProbes ||
-           (writeProbedPipes({}) &&
-            (m_device.firmwareVersion < firstWithFilters || writeProbeFilters({})));
+           (writeProbedPipes({}) && (!hasProbeFilters() || writeProbeFilters({})));
 }
 
 void ZentrixSync::resetProbeStream(quint32 ticks)
@@ -71,7 +72,7 @@ bool ZentrixSync::writeProbedPipes(const ProbeSlots &probes)
     QByteArray pipes;
     for (const ProbeSlot &probe : probes)
         pipes += static_cast<char>(probe.probedPipeId);
-    if (m_device.firmwareVersion < firstWithFilters)
+    if (!hasProbeFilters())
         return writeValue(BoxComValue::ProbedPipes, qFromLittleEndian<quint32>(pipes.constData()));
     return transact(request::writeBytes(BoxComValue::ProbedPipes, pipes)).has_value();
 }

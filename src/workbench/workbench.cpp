@@ -28,7 +28,7 @@ void Workbench::installDocument(const PresetContent &preset, const QString &file
     releaseAllProbeSlots();
     emit presetAboutToBeExchanged();
     m_undoStack.clear();
-    loadWithoutDevice(preset);
+    exchangeWithoutDevice(preset, [&] { m_document.load(preset); });
     // A client of the local API may still hold any earlier revision.
     m_document.setVersion(m_document.getVersion() + 1);
     m_descriptionModified = false;
@@ -36,7 +36,8 @@ void Workbench::installDocument(const PresetContent &preset, const QString &file
     emit presetExchanged();
 }
 
-void Workbench::loadWithoutDevice(const PresetContent &preset)
+void Workbench::exchangeWithoutDevice(const PresetContent &preset,
+                                      const std::function<void()> &exchange)
 {
     DummySync noDevice;
     m_document.setSync(noDevice);
@@ -48,7 +49,7 @@ void Workbench::loadWithoutDevice(const PresetContent &preset)
     else
         m_document.setCapacities(preset.store.MidiPipes::capacity(),
                                  preset.store.MidiMappings::capacity());
-    m_document.load(preset);
+    exchange();
     m_document.setPipesListener(&m_sync.pipesListener());
     m_document.setMappingsListener(&m_sync.mappingsListener());
     m_document.setSync(m_sync);

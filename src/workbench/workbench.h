@@ -58,6 +58,8 @@ public:
     // While the result lives, nobody else may scan or connect, and a lost link is not announced.
     [[nodiscard]] QScopedValueRollback<bool> beginConnecting();
     bool connectInProgress() const { return m_connectInProgress; }
+    // Events may come from the middle of a command that needs the device for itself.
+    bool isBusy() const { return m_connectInProgress || m_sync.isBusy(); }
     // The entry stays after a refusal or a lost link, until disconnectDevice().
     const ZentrixFinder::Zentrix &currentDevice() const { return m_currentDevice; }
     int lastSyncErrorCode() const { return m_lastSyncErrorCode; } // since the last connect began
@@ -74,7 +76,9 @@ public:
     Result<PresetContent> downloadDevicePreset();
     void finishDownloadedDocument(); // The document holds what the device plays.
     Result<> takeDevicePreset();     // all of it: the active preset becomes the open one
-    Result<> uploadDocument();       // over the active preset; nothing without a device
+    // The downloaded preset becomes the open one in an undo step. Nothing is sent.
+    void adoptDevicePreset(const PresetContent &preset);
+    Result<> uploadDocument(); // over the active preset; nothing without a device
     Result<> deviceLoad(int slot);
     // After its memory was written, the device plays the preset restored last under the active
     // slot's number. This takes what that slot really holds.
@@ -98,7 +102,7 @@ signals:
 
 private:
     void connectDevice();
-    void loadWithoutDevice(const PresetContent &preset);
+    void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);
     void markUnmodified();
     void onDocumentEdited();
     void onSyncStatusChanged(DeviceStatus status);

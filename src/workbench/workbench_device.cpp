@@ -9,7 +9,22 @@ namespace {
 
 constexpr int probeSlotCount = std::tuple_size_v<ProbeSlots>;
 
+// Whether the device has a place for each pipe and mapping under its present number.
+bool hasPlacesFor(const DeviceState &device, const PipelineModel &document)
+{
+    for (int id = device.pipeCapacity; id < document.pipeCapacity(); ++id) {
+        if (document.getPipeById(static_cast<pipe_id_t>(id)).kind() != 0)
+            return false;
+    }
+    ParamMapping mapping;
+    for (int id = device.mappingCapacity; document.getMappings().getEntry(id, mapping); ++id) {
+        if (mapping.pipe != 0)
+            return false;
+    }
+    return true;
 }
+
+} // namespace
 
 void Workbench::connectDevice()
 {
@@ -29,9 +44,10 @@ void Workbench::connectDevice()
     m_document.setMappingsListener(&m_sync.mappingsListener());
 }
 
+// A document that is kept from its device is not in sync with it.
 void Workbench::onDocumentEdited()
 {
-    if (isInStep() && pipelineModified())
+    if (isInStep() && m_document.isSynced() && pipelineModified())
         m_sync.setModified(true);
 }
 
@@ -158,6 +174,19 @@ Result<> Workbench::takeDevicePreset()
     installDocument(*preset, {});
     finishDownloadedDocument();
     return {};
+}
+
+void Workbench::adoptDevicePreset(const PresetContent &preset)
+{
+    if (hasPlacesFor(m_sync.device(), m_document)) {
+        exchangeWithoutDevice(preset, [&] {
+            m_document.changePreset(preset, PipelineModel::Sameness::RecordForRecord);
+            m_document.applyPortNames(DeviceNames, preset.portNames[DeviceNames]);
+        });
+    } else { // Undo could bring back only a part of the open preset.
+        installDocument(preset, {});
+    }
+    finishDownloadedDocument();
 }
 
 Result<> Workbench::uploadDocument()

@@ -25,8 +25,6 @@ struct EditLosses {
 // Whether an edit may close a loop through the virtual ports, which leaves its pipe broken.
 enum class EditCheck { MayBreak, MustStaySound };
 
-enum class Equivalence { Equivalent, Different };
-
 // The open preset: pipes, mappings, comments, port names and description, as an item model with a
 // row per pipeline or comment and one more row at the end, where new ones are dropped. Every edit
 // of a user is a step on the undo stack. It asks and shows nothing: an edit returns what was
@@ -170,15 +168,11 @@ public:
     // Whole presets: pipeline_model_presets.cpp
     // One undo step; the rows go above the target's, or to the end for an invalid target.
     Result<EditLosses> insertPreset(const PipelineModel &source, const QModelIndex &target);
-    // One undo step from the present preset to the one in the JSON, none when the two are the same.
-    // Gives the warnings of the import; a refused preset changes nothing.
-    Result<QStringList> replacePresetWithJson(const QByteArray &json,
-                                              const IPipeNameProvider &names,
-                                              const ILiveDeviceInfo *device);
-    // Replaces only when both presets mean the same.
-    Result<Equivalence> replacePresetCheckingEquivalence(const QByteArray &json,
-                                                         const IPipeNameProvider &names,
-                                                         const ILiveDeviceInfo *device);
+    // Files keep only the order of pipes and mappings; a device knows each by its number.
+    enum class Sameness { AsFile, RecordForRecord };
+    // One undo step from the present preset to this one, none when the two are the same. The
+    // default port names stay.
+    void changePreset(const PresetContent &preset, Sameness sameness);
 
     // Mappings: pipeline_model_mappings.cpp
     // `slot` is the number of the controller or note. Gives the number of the new mapping record; 0
@@ -199,7 +193,8 @@ public:
     Result<> canAddComments() const;
     static constexpr char commentsExceedCapacity[] =
         "Imported preset comments exceed the annotation capacity of the current device or profile.";
-    void setPortNames(PortNameSet set, const PortNames &names, bool undoable);
+    // False when the device has not taken its default names; the set stays as it was.
+    bool setPortNames(PortNameSet set, const PortNames &names, bool undoable);
     void setDescription(const QString &text, bool undoable = true);
 
     // The whole preset as files hold it.
@@ -228,7 +223,7 @@ public:
     enum class RowChange { Inserted, Removed, TextOnly };
     void replaceComments(const Annotations &comments, int row, RowChange change);
     void setAnnotations(const Annotations &comments);
-    void applyPortNames(PortNameSet set, const PortNames &names);
+    bool applyPortNames(PortNameSet set, const PortNames &names);
     void replaceDescription(const QString &text);
     void selectCell(Cell cell);
     // As load, but the default port names stay, and the device gets the preset's own.
@@ -252,6 +247,7 @@ signals:
     void pipeRemoved(const QModelIndex &index);
     void pipeSelectionChanged(const QModelIndex &index); // views make the cell current
     void descriptionChanged();
+    void presetAboutToBeReplaced(); // within an undo step, which gives all pipes new numbers
     void latestMapping(int slot, const ParamMapping &mapping); // the user made or edited it
     void paramChanged(const QModelIndex &index, ParamIndex param);
 

@@ -1,12 +1,9 @@
 #include "model/document/pipeline_model.h"
 
 #include "model/document/undo_commands.h"
-#include "model/files/preset_json_equivalence.h"
-#include "model/files/preset_json_export.h"
-#include "model/files/preset_json_import.h"
 #include "model/files/preset_stream.h"
 
-#include <QJsonDocument>
+#include <ranges>
 
 namespace {
 
@@ -41,11 +38,24 @@ QByteArray toBytes(const HeapPipes &store)
     return bytes;
 }
 
-// Stores are compared in their file form, which leaves out the numbers of slots and records.
-bool isSamePreset(const PresetContent &preset, const PresetContent &other)
+std::vector<MidiMappings::param_info_t> allMappings(const MidiMappings &store)
 {
-    return preset.description == other.description && preset.portNames == other.portNames &&
-           preset.comments == other.comments && toBytes(preset.store) == toBytes(other.store);
+    std::vector<MidiMappings::param_info_t> mappings;
+    for (std::uint8_t slot = 0; slot < MidiMappings::slotCount; ++slot) {
+        for (const std::uint16_t id : store.chain(slot))
+            store.getEntry(id, mappings.emplace_back(ParamMapping(), id, slot).mapping);
+    }
+    return mappings;
+}
+
+bool haveSameRecords(const HeapPipes &store, const HeapPipes &other)
+{
+    const auto isSameHead = [&](int list) {
+        return store.getPortHead(list) == other.getPortHead(list);
+    };
+    return std::ranges::equal(store.data(), other.data()) &&
+           std::ranges::all_of(std::views::iota(0, MidiPipes::listCount), isSameHead) &&
+           allMappings(store) == allMappings(other);
 }
 
 } // namespace
@@ -83,46 +93,17 @@ Result<EditLosses> PipelineModel::insertPreset(const PipelineModel &source,
     return losses;
 }
 
-Result<QStringList> PipelineModel::replacePresetWithJson(const QByteArray &json,
-                                                         const IPipeNameProvider &names,
-                                                         const ILiveDeviceInfo *device)
+void PipelineModel::changePreset(const PresetContent &preset, Sameness sameness)
 {
-    auto loaded = readPresetJson(json, DetachedPipeContext(names, device, getParameterCatalog()),
-                                 {.pipes = pipeCapacity(),
-                                  .mappings = m_store.MidiMappings::capacity(),
-                                  .commentBytes = getAnnotationCapacity()});
-    if (!loaded)
-        return failed(loaded.error().text);
-    loaded->preset.portNames[DeviceNames] = getPortNames(DeviceNames);
-    if (!isSamePreset(loaded->preset, content())) {
-        beginUndoStep();
-        m_undoStack.push(new ReplacePresetCommand(*this, loaded->preset));
-        endUndoStep();
-    }
-    return loaded->warnings;
-}
-
-Result<Equivalence> PipelineModel::replacePresetCheckingEquivalence(const QByteArray &json,
-                                                                    const IPipeNameProvider &names,
-                                                                    const ILiveDeviceInfo *device)
-{
-    const Result<ExportedPreset> present =
-        exportPresetJson(content(), DetachedPipeContext(names, device, getParameterCatalog()));
-    if (!present)
-        return failed(present.error());
-    QJsonParseError parseError;
-    const QJsonDocument incoming = QJsonDocument::fromJson(json, &parseError);
-    if (parseError.error != QJsonParseError::NoError)
-        return failed(QStringLiteral("Failed to parse preset JSON for equivalence check: %1")
-                          .arg(parseError.errorString()));
-    if (!incoming.isObject())
-        return failed("Preset JSON for equivalence check must be an object.");
-
-    if (!areEquivalentPresets(present->json, incoming.object()))
-        return Equivalence::Different;
-    if (const Result<QStringList> replaced = replacePresetWithJson(json, names, device); !replaced)
-        return failed(replaced.error());
-    return Equivalence::Equivalent;
+    const bool hasSameTexts = preset.description == m_description &&
+                              preset.portNames[PresetNames] == m_portNames[PresetNames] &&
+                              preset.comments == getAnnotations();
+    if (hasSameTexts && (sameness == Sameness::AsFile ? toBytes(preset.store) == toBytes(m_store)
+                                                      : haveSameRecords(preset.store, m_store)))
+        return;
+    beginUndoStep();
+    m_undoStack.push(new ReplacePresetCommand(*this, preset));
+    endUndoStep();
 }
 
 PresetContent PipelineModel::content() const
@@ -158,6 +139,7 @@ void PipelineModel::load(const PresetContent &preset)
 
 void PipelineModel::replacePreset(const PresetContent &preset)
 {
+    emit presetAboutToBeReplaced();
     PresetContent adopted = preset;
     adopted.portNames = m_portNames;
     load(adopted);

@@ -105,19 +105,18 @@ void PipelineModel::sendCommentsToDevice()
         m_sync->setAnnotations(m_table.getAnnotations());
 }
 
-void PipelineModel::setPortNames(PortNameSet set, const PortNames &names, bool undoable)
+bool PipelineModel::setPortNames(PortNameSet set, const PortNames &names, bool undoable)
 {
-    if (!undoable) {
-        applyPortNames(set, names);
-        return;
-    }
+    if (!undoable)
+        return applyPortNames(set, names);
     beginUndoStep();
     m_undoStack.push(new SetPortNamesCommand(*this, set, names));
     endUndoStep();
+    return true;
 }
 
 // The device can hold other names than the document did, so the new names are compared with both.
-void PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
+bool PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
 {
     const PortNames before = m_portNames[set];
     PortNames onDevice;
@@ -128,11 +127,12 @@ void PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
                                                : m_sync->devicePortName(direction, port);
     }
     if (names == before && names == onDevice)
-        return;
+        return true;
+    const bool wasSynced = isSynced(); // A failed request ends the link.
+    if (set == DeviceNames && names != onDevice && !m_sync->saveDevicePortNames(names) && wasSynced)
+        return false;
 
     m_portNames[set] = names;
-    if (set == DeviceNames && names != onDevice)
-        m_sync->saveDevicePortNames(names);
     for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
         for (port_t port = 0; port < portCount; ++port) {
             const QString &name = names.of(direction, port);
@@ -142,6 +142,7 @@ void PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
             refreshPortCells(direction, port);
         }
     }
+    return true;
 }
 
 void PipelineModel::refreshPortCells(PortDir direction, int port)

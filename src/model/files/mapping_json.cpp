@@ -9,11 +9,14 @@
 
 namespace {
 
-int indexOfToken(OptionTable options, const QString &token)
+template <typename Value>
+std::optional<Value> valueOfToken(OptionTable options, const QString &token)
 {
     const auto option =
         std::ranges::find_if(options, [&token](const Option &o) { return token == o.token; });
-    return option == options.end() ? -1 : static_cast<int>(option - options.begin());
+    if (option == options.end())
+        return {};
+    return static_cast<Value>(option - options.begin());
 }
 
 int portAsTheUserCallsIt(const QString &name, const IPipeNameProvider &names)
@@ -33,13 +36,13 @@ Result<MidiMappings::param_info_t> importMappingJson(const QJsonObject &json, Pa
     const auto refuse = [&json](const char *text) {
         return failed(QString(text).arg(json["parameter"].toString()));
     };
-    const int mode = indexOfToken(options::mappingModes, json["mode"].toString());
-    if (mode == -1)
+    const auto mode = mappingModeNamed(json["mode"].toString());
+    if (!mode)
         return refuse("Unknown mapping mode for parameter \"%1\".");
-    const int source = json["source"] == "" // the export writes this for no source
-                           ? ParamMapping::NoSource
-                           : indexOfToken(options::mappingSources, json["source"].toString());
-    if (source == -1)
+    const auto source = json["source"] == "" // the export writes this for no source
+                            ? ParamMapping::NoSource
+                            : mappingSourceNamed(json["source"].toString());
+    if (!source)
         return refuse("Unknown mapping source for parameter \"%1\".");
     int port = portByDefaultName(json["port"].toString());
     if (port == -1)
@@ -57,10 +60,18 @@ Result<MidiMappings::param_info_t> importMappingJson(const QJsonObject &json, Pa
         .portAndChannel = static_cast<std::uint8_t>(port << 4 | (json["channel"].toInt(1) - 1)),
         .low = static_cast<std::uint8_t>(range[0].toInt()),
         .high = static_cast<std::uint8_t>(range[1].toInt()),
-        .flags = ParamMapping::packFlags(static_cast<ParamMapping::Source>(source),
-                                         static_cast<ParamMapping::Mode>(mode),
-                                         json["skipPipelineProcessing"].toBool()),
+        .flags = ParamMapping::packFlags(*source, *mode, json["skipPipelineProcessing"].toBool()),
         .parameter = static_cast<std::uint8_t>(index),
     };
     return MidiMappings::param_info_t{mapping, 0, static_cast<std::uint8_t>(slot)};
+}
+
+std::optional<ParamMapping::Mode> mappingModeNamed(const QString &token)
+{
+    return valueOfToken<ParamMapping::Mode>(options::mappingModes, token);
+}
+
+std::optional<ParamMapping::Source> mappingSourceNamed(const QString &token)
+{
+    return valueOfToken<ParamMapping::Source>(options::mappingSources, token);
 }

@@ -53,25 +53,15 @@ QJsonObject productToJson(const pipe_t &pipe, Cell cell, const IPipeContext &con
 Result<QJsonObject> exportPipe(const HeapPipes &store, pipe_id_t id, Cell cell,
                                const IPipeContext &context, QStringList &warnings)
 {
-    pipe_t pipe = store.pipe(id);
-    if (!findPipeKind(pipe))
-        return failed("Unsupported pipe type for JSON export: " + getPipeDisplayName(pipe));
-    // Records from older versions can hold settings that only the pipe's other form has.
-    pipe_set_modifier_form(pipe, cell.column > 0);
-    const Result<QJsonObject> parameters = exportPipeParametersJson(pipe, context);
-    if (!parameters)
-        return parameters;
-    const Result<QJsonArray> mappings =
-        exportPipeMappingsJson(pipe, store.mappingsOfPipe(id), context);
-    if (!mappings)
-        return failed(mappings.error());
-
-    QJsonObject json{
-        {"type", getPipeDisplayName(pipe)}
-    };
+    const pipe_t &pipe = store.pipe(id);
+    const auto whole = exportPipeJson(pipe, store.mappingsOfPipe(id), cell.column == 0, context);
+    if (!whole)
+        return whole;
+    QJsonObject json;
+    json["type"] = whole->value("type");
     insertUnlessEmpty(json, "product", productToJson(pipe, cell, context, warnings));
-    insertUnlessEmpty(json, "parameters", *parameters);
-    insertUnlessEmpty(json, "mappings", *mappings);
+    insertUnlessEmpty(json, "parameters", whole->value("parameters").toObject());
+    insertUnlessEmpty(json, "mappings", whole->value("mappings").toArray());
     return json;
 }
 
@@ -107,6 +97,27 @@ Result<QJsonArray> exportRows(const PresetContent &preset, const IPipeContext &c
 }
 
 } // namespace
+
+Result<QJsonObject> exportPipeJson(pipe_t pipe,
+                                   const std::vector<MidiMappings::param_info_t> &mappings,
+                                   bool startsChain, const IPipeContext &context)
+{
+    if (!findPipeKind(pipe))
+        return failed("Unsupported pipe type for JSON export: " + getPipeDisplayName(pipe));
+    // Records from older versions can hold settings that only the pipe's other form has.
+    pipe_set_modifier_form(pipe, !startsChain);
+    const Result<QJsonObject> parameters = exportPipeParametersJson(pipe, context);
+    if (!parameters)
+        return parameters;
+    const Result<QJsonArray> mapped = exportPipeMappingsJson(pipe, mappings, context);
+    if (!mapped)
+        return failed(mapped.error());
+    return QJsonObject{
+        {"type",       getPipeDisplayName(pipe)},
+        {"parameters", *parameters             },
+        {"mappings",   *mapped                 }
+    };
+}
 
 QByteArray ExportedPreset::text() const
 {

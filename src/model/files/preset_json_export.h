@@ -15,3 +15,7 @@ struct ExportedPreset {
 };
 
 Result<ExportedPreset> exportPresetJson(const PresetContent &preset, const IPipeContext &context);
+// "type", "parameters" and "mappings" of one pipe. A preset leaves out those that are empty.
+Result<QJsonObject> exportPipeJson(pipe_t pipe,
+                                   const std::vector<MidiMappings::param_info_t> &mappings,
+                                   bool startsChain, const IPipeContext &context);

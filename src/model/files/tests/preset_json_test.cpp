@@ -3,13 +3,13 @@
 #include "engine/pipe_kind.h"
 #include "model/document/pipeline_model.h"
 #include "model/dummy_sync.h"
+#include "model/files/preset_json_equivalence.h"
 #include "model/files/preset_json_export.h"
 #include "model/files/preset_json_import.h"
 #include "model/files/preset_stream.h"
 #include "model/files/tests/full_preset.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/port_names.h"
-#include "testing/failure.h"
 
 #include <QBuffer>
 #include <QtTest>
@@ -375,12 +375,14 @@ private slots:
         document.setPortNames(DeviceNames, deviceNames, false);
         const QByteArray before = binary(document.content());
         const auto replace = [&document](const QByteArray &text) {
-            return document.replacePresetWithJson(text, names, nullptr);
+            return read(text).map([&document](const PresetContent &preset) {
+                document.changePreset(preset, PipelineModel::Sameness::AsFile);
+            });
         };
 
         QVERIFY(replace(written(document.content())));
         QCOMPARE(undoStack.count(), 0);
-        QCOMPARE(failure(replace(withPipes("{'type': 'Output'}"))),
+        QCOMPARE(replace(withPipes("{'type': 'Output'}")).error().text,
                  "Row 1 pipeline must start with an input or generator pipe.");
         QCOMPARE(undoStack.count(), 0);
         QCOMPARE(binary(document.content()), before);
@@ -397,7 +399,7 @@ private slots:
         QCOMPARE(sync.namesWritten, 1); // when they were set
     }
 
-    void replacesOnlyEquivalentPresets_data()
+    void tellsEquivalentPresets_data()
     {
         QTest::addColumn<QByteArray>("old");
         QTest::addColumn<QByteArray>("changed");
@@ -413,26 +415,15 @@ private slots:
         QTest::newRow("port name")
             << json("'rows'") << json("'portNames':{'inputs':{'MIDI A':'KEYS'}},'rows'") << false;
     }
-    void replacesOnlyEquivalentPresets()
+    void tellsEquivalentPresets()
     {
         QFETCH(QByteArray, old);
         QFETCH(QByteArray, changed);
         QFETCH(bool, equivalent);
-        QUndoStack undoStack;
-        DummySync sync;
-        const auto preset = read(smallPreset);
-        PipelineModel document(*preset, undoStack, sync);
-        const QByteArray text = written(*preset),
-                         changedText = QByteArray(text).replace(old, changed);
-        const auto replace = [&document](const QByteArray &json) {
-            return document.replacePresetCheckingEquivalence(json, names, nullptr);
-        };
-
-        const Result<Equivalence> verdict = replace(changedText);
-        QCOMPARE(failure(verdict), QString());
-        QCOMPARE(*verdict == Equivalence::Equivalent, equivalent);
-        QCOMPARE(written(document.content()), written(equivalent ? *read(changedText) : *preset));
-        QCOMPARE(failure(replace("[]")), "Preset JSON for equivalence check must be an object.");
+        const QByteArray text = written(*read(smallPreset));
+        const QJsonDocument other = QJsonDocument::fromJson(QByteArray(text).replace(old, changed));
+        QCOMPARE(areEquivalentPresets(QJsonDocument::fromJson(text).object(), other.object()),
+                 equivalent);
     }
 };
 
