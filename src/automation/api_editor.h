@@ -1,0 +1,20 @@
+#pragma once
+
+#include "automation/probe_slots.h"
+#include "model/pipes/pipe_descriptor.h"
+#include "workbench/workbench.h"
+
+// The editor as the handlers of the local API see it, on the GUI thread.
+struct ApiEditor {
+    Workbench &bench;
+    std::function<QModelIndex()> selectedCell;
+    std::function<void()> announceChange; // to those who have subscribed to resources
+    ApiProbeSlots probes{bench};
+
+    PipelineModel &document() const { return bench.document(); }
+    DetachedPipeContext pipeContext() const
+    {
+        return DetachedPipeContext(bench.names(), &bench.deviceInfo(),
+                                   document().getParameterCatalog());
+    }
+};

@@ -1,0 +1,104 @@
+#include "automation/api_listener.h"
+
+#include "account/account_log.h"
+#include "automation/api_run.h"
+#include "automation/routes.h"
+#include "core/http.h"
+
+#include <QJsonDocument>
+
+#include <httplib.h>
+
+#include <ranges>
+
+namespace {
+
+// A body is read before its token is looked at, also one that a web page sends.
+constexpr std::size_t maxBodyBytes = 16 << 20;
+constexpr int requestsPerConnection = 5;
+
+bool checkAuthToken(const ApiRun &run, const httplib::Request &request)
+{
+    if (request.get_header_value("X-Zentrix-Auth") == run.authToken.toStdString())
+        return true;
+    using namespace zxaccount;
+    logEvent(LogArea::local_proof, LogOutcome::rejected, LogReason::local_transport_rejected, {},
+             Repeats::Folded);
+    return false;
+}
+
+ApiReply answer(ApiRun &run, const Route &route, const httplib::Request &http)
+{
+    if (!(route.flags & Route::Open) && !checkAuthToken(run, http))
+        return apiError(HttpStatus::Unauthorized, "Unauthorized.");
+    if (run.isStopped())
+        return ApiRun::stoppedReply();
+    ApiRequest request{{}, QByteArray::fromStdString(http.body)};
+    for (const auto &[name, value] : http.params | std::views::reverse)
+        request.query[QString::fromStdString(name)] = QString::fromStdString(value);
+    return route.answer(run, request);
+}
+
+void writeJsonReply(httplib::Response &response, const Route &route, const ApiReply &reply)
+{
+    response.status = static_cast<int>(reply.status);
+    if (route.flags & Route::NoStore)
+        response.set_header("Cache-Control", "no-store");
+    if (reply.retryAfter > 0)
+        response.set_header("Retry-After", std::to_string(reply.retryAfter));
+    const QByteArray body = QJsonDocument(reply.body).toJson(QJsonDocument::Compact);
+    response.set_content(body.constData(), body.size(), "application/json");
+}
+
+void configureRoutes(httplib::Server &server, const std::shared_ptr<ApiRun> &run)
+{
+    server.set_logger([run](const httplib::Request &request, const httplib::Response &response) {
+        run->statistics.recordRequest(QString::fromStdString(request.method),
+                                      QString::fromStdString(request.path), response.status);
+    });
+    for (const Route &route : apiRoutes()) {
+        const auto serve = [run, &route](const httplib::Request &in, httplib::Response &out) {
+            writeJsonReply(out, route, answer(*run, route, in));
+        };
+        if (route.method == std::string_view("GET"))
+            server.Get(route.path, serve);
+        else
+            server.Post(route.path, serve);
+    }
+}
+
+} // namespace
+
+std::optional<ApiListener> ApiListener::start(const std::shared_ptr<ApiRun> &run)
+{
+    const auto server = std::make_shared<httplib::Server>();
+    keepPortExclusive(*server);
+    server->set_payload_max_length(maxBodyBytes);
+    server->set_keep_alive_max_count(requestsPerConnection);
+    server->set_tcp_nodelay(true); // A reply is two writes; the second would wait 40 ms.
+    configureRoutes(*server, run);
+
+    ApiListener listener;
+    listener.m_server = server;
+    listener.m_port = server->bind_to_any_port("127.0.0.1");
+    if (listener.m_port <= 0)
+        return {};
+    std::promise<void> ended;
+    listener.m_ended = ended.get_future();
+    std::thread([server, ended = std::move(ended)]() mutable {
+        server->listen_after_bind(); // returns after all its workers
+        ended.set_value_at_thread_exit();
+    }).detach();
+    while (!server->is_running()) { // Until then, stopping would do nothing.
+        if (listener.m_ended.wait_for(std::chrono::microseconds(100)) == std::future_status::ready)
+            return {};
+    }
+    return listener;
+}
+
+void ApiListener::stop() { m_server->stop(); }
+
+bool ApiListener::awaitEnd(std::chrono::steady_clock::time_point limit) const
+{
+    return m_ended.wait_until(limit) == std::future_status::ready;
+}

@@ -1,0 +1,154 @@
+#include "automation/json_patch.h"
+
+#include <QJsonDocument>
+
+#include <jsoncons/json.hpp>
+#include <jsoncons_ext/jsonpatch/jsonpatch.hpp>
+
+namespace {
+
+using Json = jsoncons::json;
+using PatchError = jsoncons::jsonpatch::jsonpatch_errc;
+
+constexpr std::pair<PatchError, const char *> errorCodes[] = {
+    {PatchError::invalid_patch,  "invalid_patch" },
+    {PatchError::test_failed,    "test_failed"   },
+    {PatchError::add_failed,     "add_failed"    },
+    {PatchError::remove_failed,  "remove_failed" },
+    {PatchError::replace_failed, "replace_failed"},
+    {PatchError::move_failed,    "move_failed"   },
+    {PatchError::copy_failed,    "copy_failed"   },
+};
+constexpr char otherFailure[] = "json_patch_failed";
+
+Json toJson(const QJsonObject &object)
+{
+    return Json::parse(QJsonDocument(object).toJson(QJsonDocument::Compact).toStdString());
+}
+
+PatchFailure operationFailed(int index, const char *code, const std::string &reason)
+{
+    return {code, QString("Patch operation %1 failed: %2.").arg(index).arg(reason.c_str()), index};
+}
+
+PatchFailure operationFailed(int index, std::error_code error)
+{
+    for (const auto &[known, code] : errorCodes) {
+        if (error == known)
+            return operationFailed(index, code, error.message());
+    }
+    return operationFailed(index, otherFailure, error.message());
+}
+
+// The library passes over an operation that it does not know.
+bool isWellFormed(const QJsonObject &operation)
+{
+    static const QStringList known{"add", "remove", "replace", "move", "copy", "test"};
+    return known.contains(operation["op"].toString()) && operation["path"].isString();
+}
+
+// The library takes the empty path for a member without a name.
+bool replacesAll(const QJsonObject &operation)
+{
+    return operation["path"] == "" && operation.contains("value") &&
+           (operation["op"] == "add" || operation["op"] == "replace");
+}
+
+// What the operations of one patch may put into the preset. Each "copy" can double its size and
+// depth, so that a few dozen would fill the memory or the stack.
+class Allowance
+{
+public:
+    bool admits(const Json &operation, const Json &preset)
+    {
+        const auto path = operation["path"].as_string_view();
+        const auto depth = std::count(path.begin(), path.end(), '/');
+        if (!operation.contains("from"))
+            return take(operation.at_or_null("value"), depth);
+        std::error_code missing; // The operation itself will tell.
+        const Json &source =
+            jsoncons::jsonpointer::get(preset, operation["from"].as_string(), missing);
+        return take(operation.at_or_null("value"), depth) && (missing || take(source, depth));
+    }
+
+private:
+    bool take(const Json &value, std::ptrdiff_t depth)
+    {
+        m_used += sizeof(Json) + (value.is_string() ? value.as_string_view().size() : 0);
+        if (m_used > maxBytes || depth > maxDepth)
+            return false;
+        if (value.is_array())
+            return std::ranges::all_of(value.array_range(),
+                                       [&](const Json &item) { return take(item, depth + 1); });
+        return !value.is_object() ||
+               std::ranges::all_of(value.object_range(), [&](const auto &member) {
+                   m_used += member.key().size();
+                   return take(member.value(), depth + 1);
+               });
+    }
+
+    static constexpr std::size_t maxBytes = 8 << 20; // dozens of full presets
+    static constexpr int maxDepth = 100;
+    std::size_t m_used = 0;
+};
+
+Result<void, PatchFailure> apply(Json &preset, const QJsonObject &operation, int index,
+                                 Allowance &allowance)
+{
+    if (!isWellFormed(operation))
+        return failed(operationFailed(index, PatchError::invalid_patch));
+    Json patch(jsoncons::json_array_arg);
+    try {
+        patch.push_back(toJson(operation));
+    } catch (const std::exception &problem) {
+        const auto text = QString("Failed to parse patch operation %1: %2").arg(index);
+        return failed(PatchFailure{"invalid_patch", text.arg(problem.what()), index});
+    }
+    if (!allowance.admits(patch[0], preset))
+        return failed(operationFailed(index, otherFailure, "The preset would be too large"));
+    if (replacesAll(operation)) {
+        preset = patch[0]["value"];
+        return {};
+    }
+    std::error_code error;
+    jsoncons::jsonpatch::apply_patch(preset, patch, error);
+    if (error)
+        return failed(operationFailed(index, error));
+    return {};
+}
+
+Result<QJsonObject, PatchFailure> toObject(const Json &preset)
+{
+    const auto document = QJsonDocument::fromJson(QByteArray::fromStdString(preset.to_string()));
+    if (!document.isObject())
+        return failed(
+            PatchFailure{"patched_preset_conversion_failed",
+                         "Failed to convert patched preset JSON back to a Qt JSON object."});
+    return document.object();
+}
+
+} // namespace
+
+Result<QJsonObject, PatchFailure> applyJsonPatch(const QJsonObject &preset,
+                                                 const QJsonArray &operations)
+{
+    Json copy;
+    try {
+        copy = toJson(preset);
+    } catch (const std::exception &problem) {
+        const QString text = "Failed to parse current preset document: %1";
+        return failed(PatchFailure{"preset_parse_failed", text.arg(problem.what())});
+    }
+    Allowance allowance;
+    int index = 0;
+    try {
+        for (; index < operations.size(); ++index) {
+            if (const auto done = apply(copy, operations[index].toObject(), index, allowance);
+                !done)
+                return failed(done.error());
+        }
+        return toObject(copy);
+    } catch (const std::exception &problem) {
+        return failed(operationFailed(index, otherFailure, problem.what()));
+    }
+}

@@ -1,0 +1,136 @@
+#include "automation/preset_patch.h"
+
+#include "automation/api_editor.h"
+#include "automation/document_snapshot.h"
+#include "automation/edit_request.h"
+#include "automation/json_patch.h"
+#include "model/files/preset_json_export.h"
+#include "model/files/preset_json_import.h"
+
+#include <QJsonDocument>
+
+namespace {
+
+Result<ExportedPreset> exportCurrentPresetJson(const ApiEditor &editor)
+{
+    return exportPresetJson(editor.document().content(), editor.pipeContext());
+}
+
+Result<LoadedPreset, PresetJsonError> readForDocument(const ApiEditor &editor,
+                                                      const QJsonObject &preset)
+{
+    const PipelineModel &document = editor.document();
+    return readPresetJson(QJsonDocument(preset).toJson(QJsonDocument::Compact),
+                          editor.pipeContext(),
+                          {.pipes = document.pipeCapacity(),
+                           .mappings = document.getMappings().capacity(),
+                           .commentBytes = document.getAnnotationCapacity()});
+}
+
+// Clients copy rows and pipes out of the snapshot, which has members that a preset leaves out.
+QJsonObject withoutSnapshotKeys(QJsonObject preset)
+{
+    QJsonArray rows;
+    for (const QJsonValue &value : preset["rows"].toArray()) {
+        QJsonObject row = value.toObject();
+        row.remove("row");
+        row.remove("columnCount");
+        QJsonArray pipes;
+        for (const QJsonValue &item : row.value("pipes").toArray()) {
+            QJsonObject pipe = item.toObject();
+            pipe.remove("address");
+            pipe.remove("broken");
+            if (pipe.value("mappings") == QJsonArray())
+                pipe.remove("mappings");
+            pipes << pipe;
+        }
+        if (row.value("rowType") == "pipeline")
+            row["pipes"] = pipes;
+        rows << row;
+    }
+    preset["rows"] = rows;
+    return preset;
+}
+
+// JSON rounds some values. A patch that leaves the rows alone must not cost the pipes theirs.
+PresetContent withTextsOf(PresetContent preset, const PresetContent &patched)
+{
+    preset.description = patched.description;
+    preset.portNames = patched.portNames;
+    return preset;
+}
+
+// Gives the warnings of the import.
+Result<QStringList> apiReplacePreset(const ApiEditor &editor, const QJsonObject &current,
+                                     const QJsonObject &patched)
+{
+    const auto loaded = readForDocument(editor, patched);
+    if (!loaded)
+        return failed(loaded.error().text);
+    // Read again, even an unchanged preset need not come back byte for byte.
+    const QJsonObject normalised = withoutSnapshotKeys(patched);
+    if (normalised == current)
+        return {};
+    PipelineModel &document = editor.document();
+    document.changePreset(normalised["rows"] == current["rows"]
+                              ? withTextsOf(document.content(), loaded->preset)
+                              : loaded->preset,
+                          PipelineModel::Sameness::AsFile);
+    return loaded->warnings;
+}
+
+ApiReply refusePatch(const EditRequest &request, const PatchFailure &failure)
+{
+    const ApiReply reply = request.refuse(failure.text).with("errorCode", failure.code);
+    return failure.operation < 0 ? reply : reply.with("failedOperationIndex", failure.operation);
+}
+
+ApiReply applyPatch(ApiEditor &editor, const EditRequest &request, const QJsonArray &operations)
+{
+    const Result<ExportedPreset> current = exportCurrentPresetJson(editor);
+    if (!current)
+        return unavailable(current.error());
+    const auto patched = applyJsonPatch(current->json, operations);
+    if (!patched)
+        return refusePatch(request, patched.error());
+    const Result<QStringList> warnings = apiReplacePreset(editor, current->json, *patched);
+    if (!warnings)
+        return refusePatch(request, {"patched_preset_invalid", warnings.error()});
+
+    const ApiReply reply = request.succeed({
+        {"operation",   "apply_preset_patch"    },
+        {"wouldChange", request.isRevisionPast()}
+    });
+    return withDocumentSnapshot(editor, reply.withWarnings(current->warnings + *warnings));
+}
+
+} // namespace
+
+ApiReply apiCurrentPreset(ApiEditor &editor)
+{
+    const Result<ExportedPreset> preset = exportCurrentPresetJson(editor);
+    if (!preset)
+        return unavailable(preset.error());
+    return apiOk()
+        .with("revision", apiRevision(editor.document()))
+        .with("preset", preset->json)
+        .withWarnings(preset->warnings);
+}
+
+ApiReply apiApplyPresetPatch(ApiEditor &editor, const QJsonObject &body)
+{
+    if (editor.bench.isBusy())
+        return busyWithDevice();
+    EditRequest request(editor.document(), body);
+    request.require(body["patch"].isArray(), "patch must be an array of RFC6902 operations.");
+    const std::optional<ApiReply> refusal = request.refusal();
+    if (refusal && refusal->status == HttpStatus::BadRequest)
+        return *refusal;
+    const QJsonArray operations = body["patch"].toArray();
+    for (int i = 0; i < operations.size(); ++i) {
+        if (!operations[i].isObject())
+            return badRequest("Each patch operation must be an object.")
+                .with("failedOperationIndex", i);
+    }
+    return refusal ? *refusal : applyPatch(editor, request, operations);
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "automation/api_values.h"
+#include "automation/steady_clock.h"
+#include "device/probe_stream.h"
+#include "model/preset/midi_pipeline_table_model.h"
+
+#include <QTimer>
+
+class Workbench;
+
+// The device's probe slots as clients use them. They may read the monitor's slot, and point each of
+// the others, the helpers, at a pipe. A helper is leased: it stops three minutes after the last
+// request that set it.
+class ApiProbeSlots : public QObject
+{
+public:
+    explicit ApiProbeSlots(Workbench &bench, MillisecondClock clock = steadyMilliseconds);
+
+    ApiReply list();
+    ApiReply set(const QJsonObject &body);
+    ApiReply events(int slot, quint64 sinceSeq, int maxGroups);
+
+private:
+    static constexpr int slotCount = std::tuple_size_v<ProbeSlots>;
+
+    pipe_id_t probedPipe(int slot) const;
+    QJsonObject targetJson(int slot) const;
+    QJsonObject slotJson(int slot) const;
+    Result<> point(int slot, pipe_id_t pipe, const pipe_probe_filter_t &filter);
+    bool release(int slot);
+
+    void setDeadline(int slot, std::optional<qint64> deadline);
+    void checkLeases();
+    void scheduleLeaseTimer();
+
+    void notePlaces();
+    void followPlaces();
+
+    Workbench &m_bench;
+    const MillisecondClock m_now;
+    std::array<std::optional<qint64>, slotCount> m_deadlines;
+    QTimer m_leaseTimer;
+    // Where the probed pipes stood, while the preset is being replaced: its pipes get new numbers.
+    std::vector<std::pair<int, Cell>> m_places;
+};

@@ -1,0 +1,271 @@
+#include "automation/document_snapshot.h"
+#include "automation/port_names_api.h"
+#include "automation/tests/api_bench.h"
+#include "model/pipes/pipe_json.h"
+#include "testing/files.h"
+#include "testing/preset_difference.h"
+#include "testing/random_edits.h"
+
+namespace {
+
+const QStringList split{"Input > Transpose > Output", "# Left hand"};
+const QByteArray describe = "{'op': 'replace', 'path': '/description', 'value': 'Split'}";
+
+// Random edits make mappings that no user can.
+void unmapUnknownParameters(ApiBench &at)
+{
+    for (int id = 1; id < at.document.pipeCapacity(); ++id) {
+        if (!at.document.getMappings().hasMappingsForPipe(id))
+            continue;
+        const auto mappable = paramKeyIndex(at.document.getPipeById(id), at.editor.pipeContext());
+        for (const auto &[mapping, number, slot] : at.document.getMappings().mappingsOfPipe(id)) {
+            if (!mappable.values().contains(mapping.parameter))
+                at.document.unmapParameter(slot, number);
+        }
+    }
+}
+
+} // namespace
+
+// The open preset as clients read and change it, without a device.
+class PresetPatchTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void describesDocument();
+    void tellsAllowedPorts();
+    void patchesInOneStep();
+    void takesRowsOfSnapshot();
+    void refusesPatch_data();
+    void refusesPatch();
+    void keepsPipesOfDescribedPreset();
+    void appliesExamples();
+    void renamesPorts();
+    void renamesPortsWithoutSnapshot();
+    void refusesPortNames_data();
+    void refusesPortNames();
+};
+
+void PresetPatchTest::describesDocument()
+{
+    ApiBench at(split);
+    at.document.mapParameter(2, 74, {.portAndChannel = 0x41, .parameter = 1});
+    at.document.setDescription("Grüße");
+    COMPARE_REPLY(apiDocumentSnapshot(at.editor), 200, "{'selectedItem': null}");
+    at.selected = {1, 1};
+    COMPARE_REPLY(apiDocumentSnapshot(at.editor), 200, R"({
+        'ok': true, 'filename': '', 'revision': 6, 'rowCount': 2, 'selectedItem': [[1, 0]],
+        'usedPipeCount': 4, 'maxPipeCount': 256, 'availablePipeCount': 252, 'hasMappings': true,
+        'usedMappingCount': 1, 'maxMappingCount': 511, 'availableMappingCount': 510,
+        'commentCount': 1, 'commentStorageBytesUsed': 13, 'singleCommentUtf8BytesRemaining': 1008,
+        'descriptionUtf8BytesUsed': 7, 'descriptionUtf8BytesRemaining': 1017,
+        'rows': [
+            {'row': 0, 'rowType': 'pipeline', 'columnCount': 3, 'pipes': [
+                {'address': [[0, 0]], 'type': 'Input', 'mappings': []},
+                {'address': [[0, 1]], 'parameters': {'semitones': 0},
+                 'mappings': [{'slot': 74, 'parameter': 'semitones', 'port': 'USB A', 'channel': 2}]},
+                {'type': 'Output'}]},
+            {'row': 1, 'rowType': 'comment', 'comment': 'Left hand'}]})");
+    COMPARE_REPLY(apiPipeMappings(at.editor, {0, 1}), 200,
+                  "{'pipe': {'type': 'Transpose'}, 'mappings': [{'slot': 74}]}");
+    COMPARE_REPLY(apiPipeMappings(at.editor, {1, 9}), 400,
+                  "{'error': 'Pipe address row does not reference a pipeline.'}");
+}
+
+void PresetPatchTest::tellsAllowedPorts()
+{
+    ApiBench at(split);
+    at.patch("{'op': 'add', 'path': '/rows/0/pipes/0/parameters/source', 'value': 'Virtual B'},"
+             "{'op': 'add', 'path': '/portNames', 'value': {'outputs': {'MIDI A': 'BASS'}}}");
+    const ApiReply reply = apiPipePortOptions(at.editor, {0, 2});
+    COMPARE_REPLY(reply, 200,
+                  "{'pipe': {'portOptions': {'parameter': 'destination', 'direction': 'output', "
+                  "'selectedPortId': 0, 'selectedPortName': 'MIDI BASS'}}}");
+    const QJsonValue ports = reply.body["pipe"]["portOptions"]["ports"];
+    QCOMPARE(ports[9], json("{'id': 9, 'name': 'Virtual B', 'kind': 'virtual', 'allowed': false, "
+                            "'selected': false}"));
+    QVERIFY(ports[10]["allowed"].toBool());
+    const ApiReply snapshot = apiDocumentSnapshotWithPortOptions(at.editor);
+    QCOMPARE(snapshot.body["rows"][0]["pipes"][2], reply.body["pipe"]);
+    QVERIFY(snapshot.body["rows"][0]["pipes"][1]["portOptions"].isUndefined());
+    COMPARE_REPLY(apiPipePortOptions(at.editor, {0, 1}), 400,
+                  "{'error': 'Pipe does not expose selectable input/output ports.'}");
+}
+
+void PresetPatchTest::patchesInOneStep()
+{
+    ApiBench at(split);
+    const ApiReply before = apiCurrentPreset(at.editor);
+    const QByteArray lower =
+        "{'op': 'replace', 'path': '/rows/0/pipes/1/parameters/semitones', 'value': -12}";
+    COMPARE_REPLY(at.call(apiApplyPresetPatch, "{'expectedRevision': '4', 'patch': [" + lower +
+                                                   ", {'op': 'remove', 'path': '/rows/1'}]}"),
+                  200,
+                  "{'operation': 'apply_preset_patch', 'revision': 5, 'wouldChange': true, "
+                  "'documentSnapshot': {'revision': 5, "
+                  "'rows': [{'pipes': [{}, {'parameters': {'semitones': -12}}, {}]}]}}");
+    // Other JSON for the same preset
+    COMPARE_REPLY(at.patch("{'op': 'remove', 'path': '/rows/0/pipes/1/parameters/bypass'}"), 200,
+                  "{'revision': 5, 'wouldChange': false}");
+    QCOMPARE(at.undo.count(), 1);
+    at.undo.undo();
+    QCOMPARE(apiCurrentPreset(at.editor).body, before.body);
+
+    const auto connecting = at.bench.beginConnecting();
+    COMPARE_REPLY(at.patch(lower), 409, "{'errorCode': 'busy'}");
+}
+
+void PresetPatchTest::takesRowsOfSnapshot()
+{
+    ApiBench at(split);
+    const ApiReply snapshot = apiDocumentSnapshot(at.editor);
+    const QByteArray row = QJsonDocument(snapshot.body["rows"][0].toObject()).toJson();
+    COMPARE_REPLY(at.patch("{'op': 'replace', 'path': '/rows/0', 'value': " + row + '}'), 200,
+                  "{'wouldChange': false}");
+    at.patch("{'op': 'add', 'path': '/rows/-', 'value': " + row + '}');
+    QCOMPARE(at.rows(), "Input > Transpose > Output | # Left hand | Input > Transpose > Output");
+}
+
+void PresetPatchTest::refusesPatch_data()
+{
+    QTest::addColumn<QByteArray>("body");
+    QTest::addColumn<int>("status");
+    QTest::addColumn<QByteArray>("expected");
+    const auto row = [](const char *name, const QByteArray &body, int status,
+                        const QByteArray &expected) {
+        QTest::newRow(name) << body << status << "{'ok': false, " + expected + '}';
+    };
+    const auto second = [](const QByteArray &operations) {
+        return "{'patch': [" + describe + ", " + operations + "]}";
+    };
+    const QByteArray badRevision = "'error': 'expectedRevision must be a non-negative integer.'";
+    const QByteArray doubling = "{'op': 'copy', 'from': '/rows', 'path': '/rows/-'}";
+    // clang-format off
+    row("fraction", "{'expectedRevision': 4.5}", 400, badRevision);
+    row("beyond 31 bits", "{'expectedRevision': 4294967300, 'patch': []}", 400, badRevision);
+    row("no array", "{'patch': {}}", 400, "'error': 'patch must be an array of RFC6902 operations.'");
+    row("no object, and stale", "{'expectedRevision': 3, 'patch': [{}, 1]}", 400, "'failedOperationIndex': 1");
+    row("stale", "{'expectedRevision': 3, 'patch': []}", 409, "'error': 'Revision mismatch.', 'expectedRevision': 3, 'revision': 4");
+    row("test", second("{'op': 'test', 'path': '/version', 'value': 2}"), 400, "'errorCode': 'test_failed', 'failedOperationIndex': 1, 'revision': 4");
+    row("unknown operation", second("{'op': 'delete', 'path': '/rows/0'}"), 400, "'errorCode': 'invalid_patch', 'error': 'Patch operation 1 failed: Invalid JSON Patch document.'");
+    row("no value", second("{'op': 'add', 'path': '/rows/0'}"), 400, "'errorCode': 'invalid_patch'");
+    row("odd source", second("{'op': 'move', 'from': 5, 'path': '/rows/0'}"), 400, "'failedOperationIndex': 1");
+    row("no such row", second("{'op': 'remove', 'path': '/rows/99999999999999999999'}"), 400, "'errorCode': 'remove_failed'");
+    row("no preset", second("{'op': 'replace', 'path': '', 'value': 1}"), 400, "'errorCode': 'patched_preset_conversion_failed'");
+    row("no input", second("{'op': 'remove', 'path': '/rows/0/pipes/0'}"), 400, "'errorCode': 'patched_preset_invalid', 'error': 'Row 1 pipeline must start with an input or generator pipe.'");
+    row("doubled and doubled", second((doubling + ',').repeated(60) + doubling), 400, "'errorCode': 'json_patch_failed'");
+    // clang-format on
+}
+
+void PresetPatchTest::refusesPatch()
+{
+    QFETCH(QByteArray, body);
+    QFETCH(int, status);
+    QFETCH(QByteArray, expected);
+    ApiBench at(split);
+    COMPARE_REPLY(at.call(apiApplyPresetPatch, body), status, expected);
+    QCOMPARE(at.undo.count(), 0);
+    QCOMPARE(at.document.getDescription(), "");
+}
+
+void PresetPatchTest::keepsPipesOfDescribedPreset()
+{
+    for (int seed = 0; seed < 40; ++seed) {
+        ApiBench at;
+        RandomEdits edits(at.document, seed);
+        for (int i = 0; i < 100; ++i)
+            edits.makeOne();
+        unmapUnknownParameters(at);
+        const PresetContent before = at.document.content();
+        COMPARE_REPLY(at.patch(describe), 200, "{'wouldChange': true}");
+        QCOMPARE(difference(at.document.content().store, before.store), "");
+        QCOMPARE(at.document.getAnnotations(), before.comments);
+    }
+}
+
+// Those that zentrix-mcp gives its clients
+void PresetPatchTest::appliesExamples()
+{
+    const QJsonArray examples =
+        QJsonDocument::fromJson(fileBytes(QFINDTESTDATA("preset_patch_examples.json")))["examples"]
+            .toArray();
+    QVERIFY(!examples.isEmpty());
+    for (const QJsonValue &example : examples) {
+        const QString title = example["title"].toString();
+        QStringList rows{"Input > Transpose > Delay > Output", "# Bass", "Input", "Input > Output"};
+        if (title == "Test then replace")
+            rows.prepend("# Expected existing comment");
+        ApiBench at(rows);
+        at.document.mapParameter(2, 74, {.parameter = 1});
+        at.call(apiSetPortNames,
+                "{'destination': 'preset', 'portNames': {'inputs': {'MIDI A': 'KEYS'}}}");
+        QJsonObject body = at.body("{}");
+        body["patch"] = example["patch"];
+        const ApiReply reply = apiApplyPresetPatch(at.editor, body);
+        QVERIFY2(reply.body["wouldChange"].toBool(),
+                 qPrintable(title + ": " + reply.body["error"].toString()));
+    }
+}
+
+void PresetPatchTest::renamesPorts()
+{
+    ApiBench at;
+    const QByteArray names = "'portNames': {'inputs': {'USB B': 'Pads', 'MIDI A': null}}";
+    for (int twice = 0; twice < 2; ++twice)
+        COMPARE_REPLY(at.call(apiSetPortNames, "{'destination': 'preset', " + names + '}'), 200,
+                      "{'revision': 1, 'documentSnapshot': {'ok': true}, " + names + '}');
+    QCOMPARE(at.announcements, 2);
+    COMPARE_REPLY(apiPortNames(at.editor), 200, R"({
+        'connected': false, 'presetPortNames': {'inputs': {'USB B': 'Pads', 'MIDI A': null}},
+        'defaultPortNames': {'inputs': {'USB B': null}},
+        'effectivePortNames': {'inputs': {'USB B': 'Pads'}, 'outputs': {'Virtual H': 'TO H'}},
+        'portSummaryTable': [{'portType': 'physical_din5', 'direction': 'input'}, {}, {},
+            {'direction': 'output', 'ports': ['USB A', 'USB B', 'USB C', 'USB D']}, {'count': 8}, {}]})");
+}
+
+void PresetPatchTest::renamesPortsWithoutSnapshot()
+{
+    ApiBench at(split);
+    at.document.mapParameter(2, 74, {.parameter = 60}); // JSON has no name for it.
+    COMPARE_REPLY(apiDocumentSnapshot(at.editor), 503, "{}");
+    const ApiReply reply = at.call(
+        apiSetPortNames, "{'destination': 'preset', 'portNames': {'inputs': {'USB B': 'Pads'}}}");
+    COMPARE_REPLY(reply, 200, "{'warnings': [{}]}");
+    QVERIFY(!reply.body.contains("documentSnapshot") && at.announcements == 1);
+}
+
+void PresetPatchTest::refusesPortNames_data()
+{
+    QTest::addColumn<QByteArray>("destination");
+    QTest::addColumn<QByteArray>("names");
+    QTest::addColumn<QString>("error");
+    const auto row = [](const char *name, const QByteArray &destination, const QByteArray &names,
+                        const QString &error) {
+        QTest::newRow(name) << destination << names << error;
+    };
+    // clang-format off
+    row("destination", "device", "'outputs': {}", "destination must be \"preset\" or \"default\".");
+    row("no device", "default", "'x': 1", "Default port names can only be changed while a Zentrix device session is active.");
+    row("key", "preset", "'x': 1", "portNames contains unsupported key \"x\".");
+    row("direction", "preset", "'outputs': null", "portNames.outputs must be an object.");
+    row("small letters", "preset", "'outputs': {'usb a': ''}", "portNames.outputs references unknown port \"usb a\".");
+    row("number", "preset", "'outputs': {'USB A': 1}", "portNames.outputs.\"USB A\" must be a string or null.");
+    row("bytes", "preset", "'outputs': {'USB A': '€€€€€€€€€€€'}", "Port name for \"USB A\" exceeds the UTF-8 byte limit of 32 bytes (33 used).");
+    // clang-format on
+}
+
+void PresetPatchTest::refusesPortNames()
+{
+    QFETCH(QByteArray, destination);
+    QFETCH(QByteArray, names);
+    ApiBench at;
+    const ApiReply reply = at.call(
+        apiSetPortNames, "{'destination': '" + destination +
+                             "', 'portNames': {'inputs': {'MIDI A': 'Keys'}, " + names + "}}");
+    QTEST(reply.body["error"].toString(), "error");
+    QCOMPARE(at.undo.count() + at.announcements, 0);
+}
+
+QTEST_GUILESS_MAIN(PresetPatchTest)
+#include "preset_patch_test.moc"
