@@ -4,6 +4,7 @@
 #include "app/look.h"
 #include "app/main_window.h"
 #include "app/ui_scenes.h"
+#include "automation/api_account.h"
 #include "base/path_option.h"
 #include "catalog/parameter_catalog.h"
 #include "model/pipes/edit_values.h"
@@ -136,6 +137,7 @@ int main(int argc, char *argv[])
     QTimer::singleShot(100, &window, [&window] { window.startServices(makersServices()); });
     QTimer::singleShot(100, &window, [&window] {
         window.account().open(zxaccount::defaultConfig(), zxaccount::createPlatformSecrets());
+        window.startLocalApi(accountInKeyring(zxaccount::defaultConfig()));
     });
     QTimer::singleShot(1000, prepareParameterBrowser);
     return QApplication::exec();

@@ -2,6 +2,7 @@
 
 #include "account-ui/account_ui.h"
 #include "account-ui/browser_launcher.h"
+#include "automation/local_api_server.h"
 #include "base/usage.h"
 #include "base/zoom.h"
 #include "catalog/parameter_catalog.h"
@@ -78,6 +79,7 @@ MainWindow::~MainWindow()
 {
     m_sharedPresets.reset(); // handles events, so before all else
     recordUsage("exit", m_aiTools.usageState());
+    m_localApi.reset();
     m_bench.disconnectDevice();
     m_services.reset();
     setDpiCallback({});
@@ -119,6 +121,23 @@ void MainWindow::closeForUpdate(const QUrl &download)
             window->close();
     });
     setEnabled(false);
+}
+
+void MainWindow::startLocalApi(const ApiAccount &account)
+{
+    m_localApi = std::make_unique<ZentrixLocalApiServer>(
+        m_bench, [this] { return m_grid->currentSourceIndex(); });
+    m_localApi->setTelemetryEnabled(m_services->isTelemetryOn());
+    connect(m_services.get(), &Services::telemetryChanged, m_localApi.get(),
+            &ZentrixLocalApiServer::setTelemetryEnabled);
+    const auto applyAiToolsState = [this, account] {
+        if (m_aiTools.isEnabled())
+            m_localApi->start(account);
+        else
+            m_localApi->stop();
+    };
+    connect(&m_aiTools, &AiTools::enabledChanged, m_localApi.get(), applyAiToolsState);
+    applyAiToolsState();
 }
 
 QDockWidget *MainWindow::addPane(Qt::DockWidgetArea area, const char *name, const QString &title,

@@ -23,6 +23,8 @@ class QActionGroup;
 class QLabel;
 class QTextBrowser;
 class Services;
+class ZentrixLocalApiServer;
+struct ApiAccount;
 struct ServiceAddresses;
 class SharedPresets;
 
@@ -39,6 +41,8 @@ public:
 
     // Once, when the window is up. Until then the editor opens no store and checks for no update.
     void startServices(const ServiceAddresses &addresses);
+    // Likewise. From then on the API runs while the AI tools are switched on.
+    void startLocalApi(const ApiAccount &account);
 
     Workbench &workbench() { return m_bench; }
     AccountUi &account() { return *m_account; }
@@ -142,6 +146,7 @@ private:
     Commands m_commands{*this};
     AiTools m_aiTools{*this};
     std::unique_ptr<AccountUi> m_account;
+    std::unique_ptr<ZentrixLocalApiServer> m_localApi;
     std::unique_ptr<Services> m_services;
     bool m_closingForUpdate = false; // the user has been asked about unsaved changes already
     DocumentQuestions m_questions{*this};

@@ -31,6 +31,8 @@ void MainWindow::connectDeviceParts()
         statusBar()->showMessage(tr("Current Preset: %1").arg(m_sync.currentPreset() + 1),
                                  messageDuration);
     });
+    // A connect through the local API may leave the same pipe selected, which nothing probes yet.
+    connect(&m_bench, &Workbench::devicePresetTaken, this, &MainWindow::onSelectedPipeChanged);
 }
 
 // clang-format off

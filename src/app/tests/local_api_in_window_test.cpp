@@ -1,0 +1,159 @@
+#include "app/main_window.h"
+#include "automation/api_account.h"
+#include "automation/tests/api_bench.h"
+#include "engine/midi_pipeline.h"
+#include "model/pipes/edit_values.h"
+#include "testing/api_client.h"
+#include "testing/modal_dialog.h"
+#include "views/grid/pipeline_view.h"
+#include "views/properties/properties_pane.h"
+
+#include <QtWidgets>
+
+namespace {
+
+// The window with a pipe selected, and a client that is about to replace all rows.
+struct Desk {
+    explicit Desk(const QByteArray &rows = "[]") : rows(rows)
+    {
+        window.startLocalApi({[] { return false; }, {}});
+        window.show();
+        reset();
+    }
+
+    void reset()
+    {
+        window.workbench().installDocument(PresetContent(), {});
+        addRows(document, {"# Lead", "Input > Transpose > Output"});
+        document.mapParameter(2, 74, {.parameter = 1});
+        grid.setCurrentIndex(document.index(1, 1));
+    }
+    void patch()
+    {
+        const QByteArray body =
+            "{'expectedRevision': " + QByteArray::number(apiRevision(document)) +
+            ", 'patch': [{'op': 'add', 'path': '/rows', 'value': " + rows + "}]}";
+        COMPARE_REPLY(ApiClient().call("apply-preset-patch", jsonText(body)), 200, "{}");
+    }
+    bool isSound()
+    {
+        return MidiPipeline::check(document.getPipes()) == MidiPipeline::Ok &&
+               ApiClient().call("document-snapshot").status == 200;
+    }
+
+    const QByteArray rows;
+    MainWindow window;
+    PipelineModel &document = window.document();
+    PipelineView &grid = *window.findChild<PipelineView *>();
+    PropertiesPane &properties = *window.findChild<PropertiesPane *>();
+};
+
+// Chooses an entry of the grid's menu after a patch. False when there are not as many.
+bool patchUnderMenu(Desk &at, int entry)
+{
+    bool hasEntry = false;
+    QTimer::singleShot(0, [&] {
+        auto &menu = dynamic_cast<QMenu &>(*QApplication::activePopupWidget());
+        at.patch();
+        hasEntry = entry < menu.actions().size();
+        menu.setActiveAction(menu.actions().value(entry));
+        QTest::keyClick(&menu, Qt::Key_Return);
+        if (QWidget *const below = QApplication::activePopupWidget(); below && below != &menu)
+            QTest::keyClick(below, Qt::Key_Return);
+        menu.close();
+    });
+    QTimer closer;
+    closer.callOnTimeout([] {
+        if (QWidget *const dialog = QApplication::activeModalWidget())
+            dialog->close();
+    });
+    closer.start(10);
+    QContextMenuEvent event(QContextMenuEvent::Keyboard, {});
+    QApplication::sendEvent(at.grid.viewport(), &event);
+    return hasEntry;
+}
+
+void patchUnderEditor(Desk &at, QAbstractItemView &view, const QModelIndex &cell)
+{
+    view.setCurrentIndex(cell);
+    view.edit(cell);
+    const QPointer<QWidget> editor = view.indexWidget(cell);
+    QVERIFY(editor);
+    QTest::keyClicks(editor, "7");
+    at.patch();
+    if (editor)
+        QTest::keyClick(editor, Qt::Key_Return);
+}
+
+} // namespace
+
+class LocalApiInWindowTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void initTestCase() { registerEditorValueTypes(); }
+    void followsTheSwitch();
+    void survivesPatchAtAnyTime_data();
+    void survivesPatchAtAnyTime();
+};
+
+void LocalApiInWindowTest::followsTheSwitch()
+{
+    Desk at;
+    const ApiClient client;
+    COMPARE_REPLY(client.call("document-snapshot"), 200, "{'selectedItem': [[1, 1]]}");
+    for (const bool isOn : {false, true}) {
+        answerAndClose([isOn](QWidget &dialog) {
+            dialog.findChild<QCheckBox *>()->setChecked(isOn);
+            static_cast<QDialog &>(dialog).accept();
+        });
+        at.window.findChild<QAction *>("actionConfigureAiTools")->trigger();
+        QCOMPARE(EditorDiscoveryRecord::load().has_value(), isOn);
+        QVERIFY(client.call("status").status != 200);
+    }
+    QCOMPARE(ApiClient().call("status").status, 200);
+}
+
+void LocalApiInWindowTest::survivesPatchAtAnyTime_data()
+{
+    QTest::addColumn<QByteArray>("rows");
+    QTest::newRow("nothing left") << QByteArray("[]");
+    QTest::newRow("other kinds") << QByteArray(
+        "[{'rowType': 'pipeline', 'pipes': [{'type': 'Input'}, {'type': 'Output'}]},"
+        " {'rowType': 'pipeline', 'pipes': [{'type': 'Clock'}, {'type': 'Sustain'}]}]");
+}
+
+void LocalApiInWindowTest::survivesPatchAtAnyTime()
+{
+    QFETCH(QByteArray, rows);
+    Desk at(rows);
+    PipeModel &parameters = at.properties.model();
+    const auto next = [&at] {
+        QVERIFY(at.isSound());
+        at.reset();
+    };
+    for (int entry = 0; patchUnderMenu(at, entry); ++entry)
+        next();
+    next();
+
+    patchUnderEditor(at, at.grid, at.document.index(0, 0));
+    next();
+    patchUnderEditor(at, at.properties.view(), parameters.index(1, 1));
+    next();
+
+    answerAndClose([&at](QWidget &dialog) {
+        at.patch();
+        static_cast<QDialog &>(dialog).accept();
+    });
+    parameters.startMapping(parameters.index(1, 0), property::AddMapping);
+    next();
+
+    const std::unique_ptr<QMimeData> dragged(at.document.mimeData({at.document.index(1, 1)}));
+    at.patch();
+    at.document.dropMimeData(dragged.get(), Qt::MoveAction, -1, -1, at.document.index(0, 1));
+    next();
+}
+
+QTEST_MAIN(LocalApiInWindowTest)
+#include "local_api_in_window_test.moc"
