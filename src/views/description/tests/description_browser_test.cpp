@@ -80,10 +80,14 @@ void DescriptionBrowserTest::opensNoFile()
 
     PGDescriptionBrowser browser;
     browser.show();
-    browser.setHtml(QString(R"(<link rel="stylesheet" type="text/css" href="%1"><p>a</p>)"
-                            R"(<p><img src="%2"><img src="file://%2"></p>)")
-                        .arg(style, picture));
-    QVERIFY(browser.document()->size().height() < 400);
+    const QString sources[] = {
+        R"(<head><link rel="stylesheet" type="text/css" href=")" + style + R"("></head>)",
+        "<img src=\"" + picture + "\">", "<img src=\"file://" + picture + "\">"};
+    for (const QString &source : sources) {
+        browser.setHtml("<html>" + source + "<p>one</p><p>two</p></html>");
+        QVERIFY(browser.toPlainText().endsWith("two"));
+        QVERIFY2(browser.document()->size().height() < 400, qPrintable(source));
+    }
 }
 
 void DescriptionBrowserTest::followsWebAndMailLinks()
