@@ -72,7 +72,9 @@ std::string mergedEntryText(const ServerEntry &entry, json env)
 {
     for (const std::string &name : passthroughEnvironment())
         env.erase(name);
-    env.merge_or_update(json(entry.env));
+    // Not merge_or_update(): with a temporary, it overwrites the member that sorts next.
+    for (const auto &[name, value] : entry.env)
+        env[name] = value;
 
     json merged;
     merged["command"] = entry.launch.command;

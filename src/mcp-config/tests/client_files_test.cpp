@@ -245,11 +245,11 @@ private slots:
         ClientHome home("cursor");
         home.variables["XDG_RUNTIME_DIR"] = "/run/1";
         putFile(home.file, R"({"mcpServers": {"zentrix-augury": {"env": {
-            "XDG_RUNTIME_DIR": 5, "XDG_DATA_HOME": "/old", "PROXY": [1]}}}})");
+            "XDG_RUNTIME_DIR": 5, "XDG_DATA_HOME": "/old", "PROXY": [1], "log": "on"}}}})");
         home.expect("install", "configured");
         QVERIFY(fileBytes(home.file).contains(
             R"("zentrix-augury": {"args":["--zentrix-augury-mcp"],"command":"/opt/Zentrix",)"
-            R"("env":{"PROXY":[1],"XDG_RUNTIME_DIR":"${env:XDG_RUNTIME_DIR}"}})"));
+            R"("env":{"PROXY":[1],"XDG_RUNTIME_DIR":"${env:XDG_RUNTIME_DIR}","log":"on"}})"));
         home.variables.remove("XDG_RUNTIME_DIR");
         home.expect("check", "outdated");
     }
