@@ -3,16 +3,16 @@
 #include "core/http.h"
 #include "sharing/formats.h"
 
-#include <QDeadlineTimer>
-
 #include <httplib.h>
+
+#include <condition_variable>
+#include <thread>
 
 namespace presetgarden {
 
 namespace {
 
 constexpr std::size_t largestBody = 16 << 20; // bytes, unpacked
-constexpr std::chrono::seconds longestRequest(60);
 
 // Breaks a connection when a stop is asked for, whether it is being made or in use. The library's
 // own way waits until the connection stands.
@@ -35,6 +35,18 @@ private:
     std::optional<std::stop_callback<std::function<void()>>> m_onStop;
 };
 
+// A thread that stops `request` after `limit`, or when it is destroyed. The library's time-outs
+// hold for one read each, so an answer that trickles in would never end.
+std::jthread stopAfter(std::chrono::milliseconds limit, std::stop_source request)
+{
+    return std::jthread([limit, request](const std::stop_token &early) mutable {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait_for(lock, early, limit, [] { return false; });
+        request.request_stop();
+    });
+}
+
 std::optional<quint64> readHeaderNumber(const httplib::Response &response, const char *name)
 {
     if (!response.has_header(name))
@@ -45,10 +57,9 @@ std::optional<quint64> readHeaderNumber(const httplib::Response &response, const
 std::optional<Response> receive(httplib::Client &client, const QByteArray &target)
 {
     QByteArray body;
-    const QDeadlineTimer deadline(longestRequest);
     const auto append = [&](const char *data, std::size_t size) {
         body.append(data, int(size));
-        return std::size_t(body.size()) <= largestBody && !deadline.hasExpired();
+        return std::size_t(body.size()) <= largestBody;
     };
     const httplib::Headers headers{
         {"Accept-Encoding", "gzip, deflate"}
@@ -69,9 +80,15 @@ std::optional<Response> Connection::get(const QByteArray &target, const std::sto
         origin, {.userAgent = userAgent, .caBundle = caBundle, .followsRedirects = true});
     if (!client || stop.stop_requested())
         return {};
-    client->set_socket_options([&](int socket) { breaker.emplace(socket, stop); });
+
+    std::stop_source request;
+    const std::stop_callback onStop(stop, [&request] { request.request_stop(); });
+    const std::jthread timer = stopAfter(timeLimit, request);
+    client->set_socket_options([&](int socket) { breaker.emplace(socket, request.get_token()); });
     try {
-        return receive(*client, target);
+        const std::optional<Response> response = receive(*client, target);
+        // A body without a length looks complete when its connection is broken.
+        return request.stop_requested() ? std::nullopt : response;
     } catch (const std::exception &) { // the library throws at a redirect to an impossible port
         return {};
     }

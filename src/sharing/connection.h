@@ -2,6 +2,7 @@
 
 #include "sharing/result_code.h"
 
+#include <chrono>
 #include <optional>
 #include <stop_token>
 
@@ -17,6 +18,7 @@ struct Response {
 // so copies may be used on any threads.
 struct Connection {
     QByteArray origin, userAgent, caBundle;
+    std::chrono::milliseconds timeLimit = std::chrono::seconds(60); // of a request, with redirects
 
     // Blocks. None when no answer came, or one too large or too slow to be meant, or as soon as
     // another thread asks to stop.

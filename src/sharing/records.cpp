@@ -8,6 +8,8 @@ namespace {
 
 using Json = jsoncons::json;
 
+constexpr std::size_t longestPage = 100; // patches; the window would stall on thousands of cards
+
 // The parser limits the nesting, and keeps the first of two members with the same name.
 Answer<Json> parse(const QByteArray &body)
 {
@@ -148,7 +150,7 @@ Answer<QVector<Patch>> parsePatchPage(const QByteArray &body)
     const Answer<Json> page = parse(body);
     if (!page)
         return failed(page.error());
-    if (!page->is_array())
+    if (!page->is_array() || page->size() > longestPage)
         return failed(RESULT_INVALID);
     QVector<Patch> patches;
     for (const Json &element : page->array_range()) {

@@ -72,6 +72,12 @@ bool matches(const QJsonObject &patch, const httplib::Request &request)
            (!request.has_param("after") || created > time(parameter(request, "after")));
 }
 
+bool trickle(std::size_t, httplib::DataSink &sink)
+{
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return sink.write(" ", 1);
+}
+
 } // namespace
 
 FakePresetgarden::FakePresetgarden(Security security, int port)
@@ -154,6 +160,8 @@ void FakePresetgarden::serve(const httplib::Request &request, httplib::Response 
     response.status = answer.status;
     for (auto header = answer.headers.cbegin(); header != answer.headers.cend(); ++header)
         response.set_header(header.key().constData(), header.value().constData());
+    if (answer.isEndless)
+        return response.set_content_provider("text/plain", trickle);
     const bool isJson = target.startsWith("/api/"); // which the library then compresses
     response.set_content(answer.body.toStdString(),
                          isJson ? "application/json" : "application/octet-stream");

@@ -24,6 +24,7 @@ public:
         int status = 200;
         QByteArray body = {};
         QMap<QByteArray, QByteArray> headers = {};
+        bool isEndless = false; // in place of the body, a blank now and then
     };
 
     enum Security { Plain, Tls };

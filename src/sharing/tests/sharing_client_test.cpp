@@ -131,6 +131,9 @@ private slots:
         QTest::newRow("counts disagree") << list("[]", "7", "0") << -4;
         QTest::newRow("no list") << list("{}") << -4;
         QTest::newRow("a number for a patch") << pageWith("}]", "}, 1]") << -4;
+        const QByteArray patchAndComma = QByteArray(onePage).mid(1).chopped(1) + ',';
+        QTest::newRow("far too long")
+            << pageWith("[{", '[' + patchAndComma.repeated(999) + '{') << -4;
         QTest::newRow("text after the end") << pageWith("}]", "}] x") << -3;
         QTest::newRow("comment") << pageWith("}]", "}/**/]") << -3;
         QTest::newRow("deep nesting") << list(QByteArray(3 << 20, '[')) << -3;
@@ -180,6 +183,17 @@ private slots:
                  fileBytes(FakePresetgarden::snapshotFolder() + "/octave_up.zxp"));
         listed.id = 9;
         QCOMPARE(codeOf(client.fetchPatch(listed)), RESULT_REQUEST_FAILED);
+    }
+
+    void givesUpOnEndlessAnswer()
+    {
+        const Connection connection{m_service->origin(), "", FakePresetgarden::authorityFile(),
+                                    std::chrono::milliseconds(500)};
+        for (Reply reply : {Reply{200}, redirect("/files/101.png")}) {
+            reply.isEndless = true;
+            m_service->answer("/slow", reply);
+            QVERIFY(!connection.get("/slow", {}));
+        }
     }
 
     void takesNoErrorPageForFile()
