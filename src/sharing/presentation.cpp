@@ -17,6 +17,25 @@ protected:
     QVariant loadResource(int, const QUrl &) override { return {}; }
 };
 
+// The GUI thread measures every word of a card.
+constexpr int mostTags = 100, longestName = 200;
+
+void shorten(QVector<presetgarden::TaxonomyInline> &tags)
+{
+    tags = tags.mid(0, mostTags);
+    for (presetgarden::TaxonomyInline &tag : tags)
+        tag.name.truncate(longestName);
+}
+
+bool isSafeToRead(const QImageReader &reader)
+{
+    // No SVG: it can name local files, and take any time to draw.
+    const QByteArrayList formats{"png", "jpeg", "gif", "webp", "bmp"};
+    constexpr qint64 mostPixels = 32 << 20; // a few bytes can announce gigabytes
+    return formats.contains(reader.format()) &&
+           qint64(reader.size().width()) * reader.size().height() <= mostPixels;
+}
+
 } // namespace
 
 QString htmlToPlainText(const QString &html)
@@ -31,15 +50,20 @@ void makePlain(presetgarden::Patch &patch)
 {
     patch.title = htmlToPlainText(patch.title);
     patch.excerpt = htmlToPlainText(patch.excerpt);
+    patch.author.name.truncate(longestName);
+    shorten(patch.categories);
+    shorten(patch.tags);
 }
 
 QImage decodeArtwork(QByteArray bytes)
 {
-    constexpr qint64 mostPixels = 32 << 20; // a few bytes can announce gigabytes
+    constexpr int longestSide = 1024; // the list keeps the artwork of all its presets
     QBuffer buffer(&bytes);
     QImageReader reader(&buffer);
-    const QSize size = reader.size();
-    return qint64(size.width()) * size.height() > mostPixels ? QImage() : reader.read();
+    const QImage image = isSafeToRead(reader) ? reader.read() : QImage();
+    if (std::max(image.width(), image.height()) <= longestSide)
+        return image;
+    return image.scaled(longestSide, longestSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);
 }
 
 QImage makeThumbnail(const QImage &image)

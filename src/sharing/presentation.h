@@ -7,10 +7,10 @@
 // Makes what the service sends fit to be shown. Any thread may call these functions.
 
 QString htmlToPlainText(const QString &html);
-// Turns the title and the excerpt from HTML into plain text.
+// Turns the title and the excerpt from HTML into plain text, and cuts what no card can show.
 void makePlain(presetgarden::Patch &patch);
 
-// Null for what is no picture, or too large a one.
+// A large picture is scaled down. Null for a huge one, and for what is no picture of pixels.
 QImage decodeArtwork(QByteArray bytes);
 // The square in the middle, 80 logical pixels wide at a pixel ratio of 2. Null for a null image.
 QImage makeThumbnail(const QImage &image);

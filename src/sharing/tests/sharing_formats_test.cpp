@@ -144,13 +144,30 @@ private slots:
         QCOMPARE(thumbnail.pixelColor(159, 159), QColor(Qt::blue));
     }
 
-    void refusesHugeArtwork()
+    void boundsArtwork()
     {
-        QImage huge(8000, 8000, QImage::Format_Mono);
-        huge.fill(0);
-        QBuffer file;
-        QVERIFY(huge.save(&file, "PNG"));
-        QVERIFY(decodeArtwork(file.data()).isNull());
+        const auto decodedSize = [](int width, int height, const char *format) {
+            QImage image(width, height, QImage::Format_Mono);
+            image.fill(0);
+            QBuffer file;
+            image.save(&file, format);
+            return decodeArtwork(file.data()).size();
+        };
+        QCOMPARE(decodedSize(4000, 2000, "JPEG"), QSize(1024, 512));
+        QCOMPARE(decodedSize(8000, 8000, "PNG"), QSize(0, 0));
+        QVERIFY(decodeArtwork(R"(<svg width="9" height="9"><rect width="9" height="9"/></svg>)")
+                    .isNull());
+    }
+
+    void boundsWordsOfCard()
+    {
+        Patch patch;
+        patch.author.name = QString(1 << 20, 'a');
+        patch.tags.fill(patch.author, 10'000);
+        makePlain(patch);
+        QCOMPARE(patch.author.name.size(), 200);
+        QCOMPARE(patch.tags.size(), 100);
+        QCOMPARE(patch.tags.last().name.size(), 200);
     }
 };
 
