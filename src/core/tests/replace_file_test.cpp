@@ -29,6 +29,7 @@ private slots:
         }();
         QVERIFY(!written);
         QCOMPARE(written.error().step, FileFailure::Writing);
+        QCOMPARE(written.error().reason, qt_error_string(EFBIG));
         QCOMPARE(fileBytes(path), QByteArray("old"));
         QCOMPARE(QDir(folder.path()).entryList(QDir::Files), QStringList{"song"});
     }
