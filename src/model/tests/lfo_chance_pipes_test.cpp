@@ -102,7 +102,8 @@ private slots:
         row("rate in clocks", synced, rate, "1/4", "3=24");
         row("no rate", synced, rate, "none", "");
         row("phase", ccLfo, phase, 45.0, "4=32");
-        row("phase of noise", after(ccLfo, waveform, noise), phase, 45.0, "");
+        row("phase of noise, from a file", after(ccLfo, waveform, noise), phase, 45.0, "4=32");
+        row("depth that does not count, from a file", modifier(sampler), depth, 50, "5=50");
         row("half a duty cycle", after(ccLfo, waveform, pwm), dutyCycle, 50.0, "7=127");
         row("whole duty cycle", after(ccLfo, waveform, pwm), dutyCycle, 100.0, "7=255");
         row("depth", sampler, depth, 100, "5=100");

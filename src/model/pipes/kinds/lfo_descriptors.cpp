@@ -129,8 +129,10 @@ private:
                                const QVariant &edited) const override
     {
         const ParamIndex index = param.getParamIndex();
+        // A file brings back such a value too: it counts again with another waveform.
         if (!isApplicable(pipe, param))
-            return {};
+            return context().hasView() ? ParamUpdate()
+                                       : BasePipe::getParamUpdate(pipe, param, edited);
         if (index == manualRetrigger)
             return editedBool(edited) ? restart() : ParamUpdate();
         if (index == depth && samplesInput(pipe) &&
