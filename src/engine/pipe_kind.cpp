@@ -1,11 +1,7 @@
 #include "engine/pipe_kind.h"
 
 #include "engine/kind_params.h"
-#include "engine/kinds/kinds.h"
-#include "engine/kinds/scale_pipes.h"
 #include "engine/midi_pipes.h"
-
-#include <algorithm>
 
 namespace midilib {
 
@@ -67,73 +63,6 @@ std::optional<std::uint32_t> BasePipe::mappedValue(const pipe_t &, ParamIndex pa
         return upperHalf(control);
     const auto found = row(param);
     return found && found->mapping ? std::optional(found->mapping(control)) : std::nullopt;
-}
-
-namespace {
-
-using KindFunction = const IPipe &(*)();
-
-const IPipe &noKind() { return kinds::instance<TablePipe>; } // can be bypassed
-
-// The row is the kind's number.
-constexpr KindFunction pipe_kinds[] = {
-    noKind,
-    kinds::input,
-    kinds::output,
-    kinds::noteRemap,
-    kinds::filterType,
-    kinds::transpose,
-    kinds::velocityAmp,
-    kinds::channelRemap,
-    kinds::tempoDivider,
-    kinds::tempoDelay,
-    kinds::harmonizer,
-    kinds::noteTable, // Scale Remap
-    kinds::microScale,
-    kinds::clock,
-    kinds::lfoSource,
-    kinds::lfoModifier,
-    kinds::sustain,
-    kinds::filterChannel,
-    kinds::ccRemap,
-    kinds::limiter,
-    kinds::transform,
-    kinds::dispatcher,
-    kinds::chance,
-    kinds::randomizer,
-    kinds::equalizer,
-    kinds::rescale,
-    kinds::filterRangeNotes,
-    kinds::filterRangeCC,
-    kinds::filterRangeChannels,
-    kinds::noteRepeater,
-    kinds::arpeggiator,
-    kinds::delay,
-    kinds::noteLength,
-    kinds::syncShift,
-    kinds::ccBank,
-    kinds::cc,
-    kinds::ccRpn,
-    kinds::ccNrpn,
-    kinds::noteTable,
-};
-static_assert(std::size(pipe_kinds) == kind::count);
-
-} // namespace
-
-const IPipe *kindOf(const pipe_t &pipe)
-{
-    static const auto objects = [] {
-        std::array<const IPipe *, std::size(pipe_kinds)> objects;
-        std::ranges::transform(pipe_kinds, objects.begin(),
-                               [](KindFunction kind) { return &kind(); });
-        return objects;
-    }();
-    if (pipe.kind() >= kind::count)
-        return &noKind();
-    const bool isDamaged =
-        pipe.kind() == kind::noteTable && note_table_get_kind(pipe) > note_table::degreeToNote;
-    return isDamaged ? nullptr : objects[pipe.kind()];
 }
 
 } // namespace midilib

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/pipes/kinds/descriptors.h"
+#include "model/pipes/descriptors.h"
 
 #include <optional>
 

@@ -2,8 +2,8 @@
 #include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/base_pipe.h"
+#include "model/pipes/descriptors.h"
 #include "model/pipes/expression.h"
-#include "model/pipes/kinds/descriptors.h"
 #include "model/pipes/param_expressions.h"
 
 #include <QCoreApplication>

@@ -1,7 +1,7 @@
 #include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/base_pipe.h"
-#include "model/pipes/kinds/descriptors.h"
+#include "model/pipes/descriptors.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
 #include "engine/kind_params.h"
 #include "model/pipes/base_pipe.h"
-#include "model/pipes/kinds/descriptors.h"
+#include "model/pipes/descriptors.h"
 #include "model/pipes/port_names.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include "engine/kinds/lfo_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/base_pipe.h"
-#include "model/pipes/kinds/descriptors.h"
+#include "model/pipes/descriptors.h"
 #include "model/pipes/value_texts.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "model/pipes/pipe_descriptor.h"
 
-// Makes the descriptor of each kind, beside the kind's rows.
+// Makes the descriptor of each kind. Each is defined in kinds/, beside the rows of its kind.
 namespace descriptors {
 
 using Maker = std::unique_ptr<IModelPipe>(const pipe_t &pipe, const IPipeContext &context);
