@@ -133,7 +133,10 @@ ParamUpdate PipeModel::finalUpdate(const IParam &param, const QVariant &value) c
     ParamUpdate update = param.getParamUpdate(before, value);
     // Shown values are rounded: one that nobody touched can stand for another number than before.
     const QVariant untouched = param.getEditValue(before);
-    if (!update.isNoChange() && update.changes == param.getParamUpdate(before, untouched).changes)
+    const bool isAsBefore = update.isNoChange()
+                                ? !update.action && !param.isLiveOnly()
+                                : update.changes == param.getParamUpdate(before, untouched).changes;
+    if (isAsBefore) // but a preview may have left another value in the record
         return revertingUpdate(param, untouched);
     update.pipe = before;
     return update;

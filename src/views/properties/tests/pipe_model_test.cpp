@@ -114,6 +114,7 @@ private slots:
     void noEditLeavesNoTrace_data();
     void noEditLeavesNoTrace();
     void cancelledEditKeepsHiddenBits();
+    void firstValueTypedAgainEndsThePreview();
     void refusedEditTakesItsPreviewsBack();
     void rowsWaitForTheOpenEditor();
     void followsUndoAndDevice();
@@ -181,6 +182,20 @@ void PipeModelTest::noEditLeavesNoTrace()
     pipe.preview(dryWet, shown);
     QVERIFY(pipe.stored() != before);
     pipe.finish(dryWet, before, shown, role);
+    QCOMPARE(pipe.stored(), before);
+    QCOMPARE(pipe.undo.count(), 0);
+}
+
+// A number that is typed, not stepped, can come without a preview of its own.
+void PipeModelTest::firstValueTypedAgainEndsThePreview()
+{
+    constexpr ParamIndex maximum = 3;
+    ShownPipe pipe("Limiter");
+    const pipe_t before = pipe.stored();
+    const QVariant shown = pipe.cell(maximum).data(Qt::EditRole);
+    pipe.preview(maximum, pipe.edited(maximum, 50));
+    QVERIFY(pipe.stored() != before);
+    pipe.finish(maximum, before, shown);
     QCOMPARE(pipe.stored(), before);
     QCOMPARE(pipe.undo.count(), 0);
 }
