@@ -1,7 +1,9 @@
 #include "app/main_window.h"
+#include "base/editor_window.h"
 #include "engine/pipe_kind.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/edit_values.h"
+#include "testing/attentive_user.h"
 #include "testing/modal_dialog.h"
 #include "testing/preset_difference.h"
 #include "testing/preset_rows.h"
@@ -12,6 +14,7 @@
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QSignalSpy>
 #include <QTableView>
 #include <QTemporaryDir>
 #include <QTest>
@@ -110,6 +113,7 @@ private slots:
     void watchesTheSelectedPipe();
     void tellsOnceThatTheLinkIsLost_data();
     void tellsOnceThatTheLinkIsLost();
+    void opensNoBoxDuringADrag();
     void exportsAndImportsTheWholeDevice();
 };
 
@@ -300,6 +304,24 @@ void DeviceInWindowTest::tellsOnceThatTheLinkIsLost()
         answerDialog([](QWidget &dialog) { answer(dialog, QDialogButtonBox::Discard); });
     studio.window.deviceConnect();
     QCOMPARE(studio.difference(), QString());
+}
+
+void DeviceInWindowTest::opensNoBoxDuringADrag()
+{
+    Studio studio;
+    studio.window.deviceConnect();
+    AttentiveUser user;
+    QSignalSpy losses(&studio.window.workbench(), &Workbench::linkLost);
+    setPipeDragActive(true);
+    studio.device.unplug();
+    const bool isLost = losses.wait(30'000);
+    setPipeDragActive(false);
+    QVERIFY(isLost);
+    QCOMPARE(user.takeSeen(), QStringList());
+
+    QStringList seen;
+    QTRY_COMPARE(seen += user.takeSeen(),
+                 QStringList("The connection to Zentrix was lost! Error: -1"));
 }
 
 void DeviceInWindowTest::exportsAndImportsTheWholeDevice()
