@@ -7,6 +7,9 @@
 // The settings file of the application.
 std::shared_ptr<QSettings> createSettings();
 
+// Changes nothing when the disk has no room for it.
+void storeSetting(const char *key, const QVariant &value);
+
 // One entry of that file, and what holds until somebody sets it:
 // `constexpr Setting<int> zoom{"zoom", 100};`
 template <typename T> struct Setting {
@@ -22,6 +25,6 @@ template <typename T> struct Setting {
     void set(const T &wanted) const
     {
         if (wanted != value())
-            createSettings()->setValue(key, QVariant::fromValue(wanted));
+            storeSetting(key, QVariant::fromValue(wanted));
     }
 };

@@ -16,9 +16,9 @@ constexpr Setting<QUuid> guid{"guid"};
 
 QUuid installationId()
 {
-    if (guid.value().isNull())
-        guid.set(QUuid::createUuid());
-    return guid.value();
+    const QUuid id = guid.value().isNull() ? QUuid::createUuid() : guid.value();
+    guid.set(id);
+    return id;
 }
 
 void recordLaunch(bool sendsTelemetry, bool checksForUpdates)

@@ -1,5 +1,8 @@
 #include "base/settings.h"
 
+#include "testing/files.h"
+#include "testing/full_disk.h"
+
 #include <QTest>
 #include <QUuid>
 
@@ -18,6 +21,7 @@ class SettingsTest : public QObject
 
 private slots:
     void keepsValues();
+    void fullDiskLeavesTheFileWhole();
 };
 
 void SettingsTest::keepsValues()
@@ -38,6 +42,15 @@ void SettingsTest::keepsValues()
     QCOMPARE(tooltips.value(), false);
     QCOMPARE(geometry.value(), QByteArray("\x01\0\xff", 3));
     QCOMPARE(installation.value(), id);
+}
+
+void SettingsTest::fullDiskLeavesTheFileWhole()
+{
+    tooltips.set(false);
+    const QByteArray before = fileBytes(createSettings()->fileName());
+    const FullDisk disk(2000);
+    geometry.set(QByteArray(3000, 'x'));
+    QCOMPARE(fileBytes(createSettings()->fileName()), before);
 }
 
 QTEST_GUILESS_MAIN(SettingsTest)
