@@ -29,6 +29,12 @@ QByteArray caBundlePath()
     return path;
 }
 
+QByteArray makeUserAgent(QByteArray application, const QByteArray &version,
+                         const QByteArray &organization)
+{
+    return application.replace('/', '_') + '/' + version + " ['" + organization + "'] Linux x64";
+}
+
 std::unique_ptr<httplib::Client> makeHttpClient(const QByteArray &origin,
                                                 const HttpClientOptions &options)
 {

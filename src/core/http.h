@@ -15,6 +15,10 @@ class Server;
 // system's are trusted.
 QByteArray caBundlePath();
 
+// "Zentrix Editor/1.17.0 ['Vornik'] Linux x64"
+QByteArray makeUserAgent(QByteArray application, const QByteArray &version,
+                         const QByteArray &organization);
+
 struct HttpClientOptions {
     QByteArray userAgent = {}; // empty: the library's
     QByteArray caBundle = caBundlePath();

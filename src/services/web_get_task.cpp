@@ -70,8 +70,7 @@ private:
     std::unique_ptr<httplib::Client> makeClient() const
     {
         HttpClientOptions options;
-        options.userAgent =
-            QByteArray("Zentrix Editor/") + product::version + " ['Vornik'] Linux x64";
+        options.userAgent = makeUserAgent("Zentrix Editor", product::version, "Vornik");
         options.followsRedirects = true;
         if (m_request.maxSize != 0)
             options.readTimeout = std::chrono::seconds(15);

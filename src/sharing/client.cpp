@@ -1,13 +1,16 @@
 #include "sharing/client.h"
 
+#include "core/http.h"
+
 namespace presetgarden {
 
 namespace {
 
-QByteArray userAgent(QByteArray application, const Version &version, const QByteArray &vendor)
+QByteArray userAgent(const QByteArray &application, const Version &version,
+                     const QByteArray &vendor)
 {
-    return application.replace('/', '_') + '/' + formatVersion(version) + " ['" + vendor +
-           "'] Linux x64 (libpresetgarden: 0.9.0-Release)";
+    return makeUserAgent(application, formatVersion(version), vendor) +
+           " (libpresetgarden: 0.9.0-Release)";
 }
 
 QByteArray taxonomyPagePath(const QByteArray &list, quint64 page)
