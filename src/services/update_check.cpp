@@ -23,6 +23,11 @@ const Setting<QString> seenFirmware{"version3/firmwareVersion"};
 constexpr Setting<int> lastMessageVersion{"version3/lastMessageVersion", -1};
 constexpr Setting<bool> automaticUpdateCheck{"version/automaticUpdateCheck", true};
 
+QString updateKindName(UpdateKind kind)
+{
+    return QStringList{"Editor", "Firmware", "Bootloader"}.value(static_cast<int>(kind), "<Error>");
+}
+
 void onAutomaticUpdateCheckChanged(bool isOn)
 {
     recordUsage("setting_change", {std::pair("u", isOn)});
@@ -32,7 +37,7 @@ void onAutomaticUpdateCheckChanged(bool isOn)
 } // namespace
 
 UpdateCheck::UpdateCheck(const ServiceHost &host, FirmwareCommands &firmware)
-    : m_host(host), m_firmware(firmware)
+    : QObject(&host.window), m_host(host), m_firmware(firmware)
 {
     Commands &commands = host.commands;
     QMenu &help = commands.menu("menu_Help");
@@ -78,16 +83,16 @@ void UpdateCheck::onDeviceConnected()
 {
     seenFirmware.set(formatVersionTriple(m_host.bench.currentDevice().firmwareVersion));
     seenEditor.set(product::version);
-    if (isAutomatic() && m_host.bench.sync().isConnected() && hasFirmwareUpdate())
-        showWhatsNew(WhatsNewScenario::FirmwareUpdate);
+    if (isAutomatic())
+        checkFirmwareForUpdates();
 }
 
 bool UpdateCheck::offerRequiredUpdate(const ZentrixSync::ConnectResult &refusal)
 {
-    if (refusal.code != ZentrixSync::ConnectResult::FirmwareIncompatible || !hasFirmwareUpdate())
-        return false;
-    showWhatsNew(WhatsNewScenario::FirmwareUpdate, true);
-    return true;
+    const UpdateKind kind =
+        refusal.mode == BoxComMode::Application ? UpdateKind::Firmware : UpdateKind::Bootloader;
+    return refusal.code == ZentrixSync::ConnectResult::FirmwareIncompatible &&
+           reportUpToDate({kind, formatVersionTriple(refusal.firmware)}, Report::OnlyNews, true);
 }
 
 bool UpdateCheck::runUpdateCheck(Report report)
@@ -118,6 +123,8 @@ WebResponse UpdateCheck::downloadFeed(Report report) const
     WebGetTask task({QUrl(m_source.origin + feedPath)});
     connect(&progress, &QProgressDialog::canceled, &task, &WebGetTask::cancel);
     connect(&progress, &QDialog::rejected, &task, &WebGetTask::cancel);
+    // A dialog that the user has opened meanwhile keeps run() from returning.
+    connect(&task, &WebGetTask::finished, &progress, &QDialog::accept);
     progress.show();
 
     QAction &command = m_host.commands.action("actionCheckForUpdates");
@@ -130,16 +137,37 @@ WebResponse UpdateCheck::downloadFeed(Report report) const
 // A new editor comes first: the new firmware may need it.
 bool UpdateCheck::reportLatestVersions(Report report)
 {
-    if (latest().editor.isUpdateFor(product::version))
-        showWhatsNew(WhatsNewScenario::EditorUpdate);
-    else if (m_host.bench.sync().isConnected() && hasFirmwareUpdate())
-        showWhatsNew(WhatsNewScenario::FirmwareUpdate);
-    else if (report == Report::Everything)
-        QMessageBox::information(
-            &m_host.window, tr("Already Up To Date!"),
-            tr("The Editor version %1 is the latest available!").arg(product::version));
-    else
+    const Installed editor{UpdateKind::Editor, product::version};
+    const auto offer = [this](const Installed &program) {
+        return reportUpToDate(program, Report::OnlyNews);
+    };
+    return offer(editor) || std::ranges::any_of(devicePrograms(), offer) ||
+           reportUpToDate(editor, report);
+}
+
+void UpdateCheck::checkFirmwareForUpdates()
+{
+    if (const std::vector<Installed> programs = devicePrograms(); !programs.empty())
+        reportUpToDate(programs.front(), Report::OnlyNews);
+}
+
+// False when the user has seen nothing.
+bool UpdateCheck::reportUpToDate(const Installed &program, Report report, bool required)
+{
+    if (isUpdateAvailable(program)) {
+        const bool isFirmware = program.kind == UpdateKind::Firmware;
+        // The flasher finds the device again by its serial number.
+        if (isFirmware && !m_host.bench.currentDevice().serial.isValid())
+            return false;
+        showWhatsNew(isFirmware ? WhatsNewScenario::FirmwareUpdate : WhatsNewScenario::EditorUpdate,
+                     required);
+        return true;
+    }
+    if (report == Report::OnlyNews)
         return false;
+    QMessageBox::information(&m_host.window, tr("Already Up To Date!"),
+                             tr("The %1 version %2 is the latest available!")
+                                 .arg(updateKindName(program.kind), program.version));
     return true;
 }
 
@@ -158,7 +186,7 @@ void UpdateCheck::showFailure(int downloadStatus) const
 
 void UpdateCheck::showWhatsNew(WhatsNewScenario scenario, bool required)
 {
-    if (scenario == WhatsNewScenario::Startup && seenEditor.value() == product::version)
+    if (!isWorthShowing(scenario))
         return;
     seenEditor.set(product::version);
     const std::optional<NewsFeed> feed = newestFeed();
@@ -167,19 +195,31 @@ void UpdateCheck::showWhatsNew(WhatsNewScenario scenario, bool required)
     setLatestMessage(feed->message);
     showUnreadMessage();
 
+    const bool isRequired = required && scenario == WhatsNewScenario::FirmwareUpdate;
+    // The entry of the device outlasts a lost link. A device that was refused has no link either.
+    const bool hasDevice = isRequired || m_host.bench.sync().isConnected();
     WhatsNewDialog dialog(m_host.window);
-    dialog.renderEntries({feed->entries, product::version, deviceFirmware()}, feed->latest,
-                         {scenario, m_storedFeed && isEmbeddedNewer(), required});
+    dialog.renderEntries({feed->entries, product::version, hasDevice ? deviceFirmware() : ""},
+                         feed->latest, {scenario, m_storedFeed && isEmbeddedNewer(), isRequired});
     carryOut(dialog.exec());
+}
+
+bool UpdateCheck::isWorthShowing(WhatsNewScenario scenario) const
+{
+    if (scenario == WhatsNewScenario::Startup)
+        return seenEditor.value() != product::version;
+    if (scenario == WhatsNewScenario::FirmwareChanged)
+        return deviceFirmware().isEmpty() || deviceFirmware() == seenFirmware.value();
+    return true;
 }
 
 void UpdateCheck::carryOut(int choice)
 {
     if (choice == WhatsNewDialog::UpdateFirmware)
-        m_firmware.performAutomaticFirmwareUpdate(latest().firmware);
+        m_firmware.performAutomaticFirmwareUpdate(latest(UpdateKind::Firmware));
     else if (choice == WhatsNewDialog::DownloadEditor &&
              m_host.confirmUnsavedChanges(EditorAction::CloseWindow))
-        m_host.closeForUpdate(latest().editor.url);
+        m_host.closeForUpdate(latest(UpdateKind::Editor).url);
     else
         return;
     recordUsage("wn_started", {std::pair("s", choice), std::pair("v", "")});
@@ -221,9 +261,34 @@ const std::optional<NewsFeed> &UpdateCheck::newestFeed() const
     return isEmbeddedNewer() ? m_embeddedFeed : m_storedFeed;
 }
 
-FeedVersionInfo UpdateCheck::latest() const
+// No feed names a bootloader, so its record is empty.
+online_version_t UpdateCheck::latest(UpdateKind kind) const
 {
-    return newestFeed() ? newestFeed()->latest : FeedVersionInfo();
+    const FeedVersionInfo feed = newestFeed() ? newestFeed()->latest : FeedVersionInfo();
+    const online_version_t records[] = {feed.editor, feed.firmware, {}};
+    return records[static_cast<int>(kind)];
+}
+
+bool UpdateCheck::isUpdateAvailable(const Installed &program) const
+{
+    return latest(program.kind).isUpdateFor(program.version);
+}
+
+// What the device at the link runs, then the bootloader that waits behind a firmware.
+std::vector<UpdateCheck::Installed> UpdateCheck::devicePrograms() const
+{
+    const ZentrixSync &sync = m_host.bench.sync();
+    const QString running = formatVersionTriple(sync.device().firmwareVersion);
+    if (sync.status() == DeviceStatus::Disconnected)
+        return {};
+    if (sync.status() == DeviceStatus::FirmwareUpgrade)
+        return {
+            Installed{UpdateKind::Bootloader, running}
+        };
+    return {
+        {UpdateKind::Firmware,   running                                             },
+        {UpdateKind::Bootloader, formatVersionTriple(sync.device().bootloaderVersion)},
+    };
 }
 
 // Empty unless the device runs its regular firmware.
@@ -232,11 +297,4 @@ QString UpdateCheck::deviceFirmware() const
     const ZentrixFinder::Zentrix &device = m_host.bench.currentDevice();
     return device.mode == BoxComMode::Application ? formatVersionTriple(device.firmwareVersion)
                                                   : QString();
-}
-
-// The flasher finds the device again by its serial number.
-bool UpdateCheck::hasFirmwareUpdate() const
-{
-    return m_host.bench.currentDevice().serial.isValid() && !deviceFirmware().isEmpty() &&
-           latest().firmware.isUpdateFor(deviceFirmware());
 }

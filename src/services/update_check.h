@@ -7,6 +7,8 @@
 class FirmwareCommands;
 struct WebResponse;
 
+enum class UpdateKind { Editor, Firmware, Bootloader };
+
 // Knows the latest published versions and the maker's announcement, and offers them to the user.
 // It knows of none before loadNewsFeed().
 class UpdateCheck : public QObject
@@ -31,15 +33,25 @@ public:
     // False when the link has not refused the device for a firmware that has an update.
     bool offerRequiredUpdate(const ZentrixSync::ConnectResult &refusal);
 
+public slots:
+    void showWhatsNew(WhatsNewScenario scenario, bool required = false);
+
 private:
     enum class Report { Everything, OnlyNews };
+
+    struct Installed {
+        UpdateKind kind;
+        QString version;
+    };
 
     bool runUpdateCheck(Report report); // true: the user has seen an answer, or has cancelled
     WebResponse downloadFeed(Report report) const;
     bool reportLatestVersions(Report report);
+    void checkFirmwareForUpdates();
+    bool reportUpToDate(const Installed &program, Report report, bool required = false);
     void showFailure(int downloadStatus) const;
 
-    void showWhatsNew(WhatsNewScenario scenario, bool required = false);
+    bool isWorthShowing(WhatsNewScenario scenario) const;
     void carryOut(int choice); // of the dialog
     void setLatestMessage(const NewsMessage &message);
     void showUnreadMessage();
@@ -47,9 +59,10 @@ private:
 
     bool isEmbeddedNewer() const;
     const std::optional<NewsFeed> &newestFeed() const;
-    FeedVersionInfo latest() const;
+    online_version_t latest(UpdateKind kind) const;
+    bool isUpdateAvailable(const Installed &program) const;
+    std::vector<Installed> devicePrograms() const;
     QString deviceFirmware() const;
-    bool hasFirmwareUpdate() const;
 
     const ServiceHost m_host;
     FirmwareCommands &m_firmware;

@@ -169,6 +169,7 @@ WebResponse WebGetTask::run()
     using Watcher = QFutureWatcher<WebResponse>;
     QEventLoop loop;
     Watcher watcher;
+    connect(&watcher, &Watcher::finished, this, &WebGetTask::finished);
     connect(&watcher, &Watcher::finished, &loop, &QEventLoop::quit);
     connect(&watcher, &Watcher::canceled, &loop, &QEventLoop::quit);
     connect(&watcher, &Watcher::progressRangeChanged, this, &WebGetTask::reportSize);

@@ -35,6 +35,7 @@ public:
     void cancel();
 
 signals:
+    void finished(); // the transfer has ended; run() returns next
     // In bytes of the body. Neither is sent when the server does not tell the size.
     void progressMaximumChanged(int maximum);
     void progressChanged(int progress);

@@ -9,7 +9,13 @@ class QCheckBox;
 class QLabel;
 
 // Why the change log is shown. Usage events carry the number.
-enum class WhatsNewScenario { Startup = 1, MenuCommand = 3, EditorUpdate, FirmwareUpdate };
+enum class WhatsNewScenario {
+    Startup = 1,
+    FirmwareChanged,
+    MenuCommand,
+    EditorUpdate,
+    FirmwareUpdate
+};
 
 // Shows the feed's change log and offers the update that it tells of, or shows its announcement.
 class WhatsNewDialog : public QDialog
