@@ -23,6 +23,12 @@ QString describe(const ZentrixFlasher::Outcome &outcome)
         .arg(outcome.text.toHtmlEscaped(), QString::number(outcome.code));
 }
 
+// The folder of a backup that has failed would tell the user's name.
+QString anonymous(QString flasherText)
+{
+    return flasherText.remove(ZentrixFlasher::backupFolder() + '/');
+}
+
 // An erase fails without ending the link. Were the cable out, its loss would be a second message.
 void endLinkIfDead(ZentrixSync &sync)
 {
@@ -72,6 +78,7 @@ void FirmwareCommands::flashFirmwareEx()
         return;
 
     const ZentrixFlasher::Outcome outcome = [&] {
+        const auto connecting = m_host.bench.beginConnecting();
         FirmwareProgress progress(tr("Reading firmware file..."), m_host.window);
         return runFlasher(firmware, progress);
     }();
@@ -93,6 +100,7 @@ void FirmwareCommands::performAutomaticFirmwareUpdate(const online_version_t &re
 
 FirmwareCommands::Update FirmwareCommands::downloadAndFlash(const online_version_t &release)
 {
+    const auto connecting = m_host.bench.beginConnecting();
     FirmwareProgress progress(tr("Downloading firmware..."), m_host.window);
     const WebResponse file = download(release.url, progress);
     if (file.status != WebResponse::Success)
@@ -108,7 +116,6 @@ FirmwareCommands::Update FirmwareCommands::downloadAndFlash(const online_version
 ZentrixFlasher::Outcome FirmwareCommands::runFlasher(const QByteArray &firmware,
                                                      FirmwareProgress &progress)
 {
-    const auto connecting = m_host.bench.beginConnecting();
     ZentrixFlasher flasher(m_sync, m_host.bench.ports(), m_host.bench.currentDevice());
     connect(&flasher, &ZentrixFlasher::maximumChanged, &progress, &QProgressDialog::setMaximum);
     connect(&flasher, &ZentrixFlasher::progressChanged, &progress, &QProgressDialog::setValue);
@@ -230,7 +237,7 @@ void FirmwareCommands::recordDone(Kind kind, int stage, int error,
         {"sw", formatVersionTriple(m_sync.device().firmwareVersion)  },
         {"st", stage                                                 },
         {"er", error                                                 },
-        {"lt", outcome.text                                          },
+        {"lt", anonymous(outcome.text)                               },
         {"lc", outcome.code                                          },
     };
     recordUsage("fw_up_done", event);

@@ -42,7 +42,7 @@ auto failure(Code code, const QString &text, int detail = 0)
 
 QString newBackupPath()
 {
-    const QDir folder(QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation));
+    const QDir folder(ZentrixFlasher::backupFolder());
     folder.mkpath(".");
     const QString now = QDateTime::currentDateTime().toString("yyyy.MM.dd hh.mm.ss");
     return folder.filePath(QString("Zentrix Backup %1.zxd").arg(now));
@@ -63,6 +63,11 @@ ZentrixFlasher::ZentrixFlasher(ZentrixSync &sync, ICommAPI &ports, ZentrixFinder
 {
     connect(&sync, &ZentrixSync::maximumChanged, this,
             [this](int maximum) { m_syncMaximum = maximum; });
+}
+
+QString ZentrixFlasher::backupFolder()
+{
+    return QDir::cleanPath(QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation));
 }
 
 ZentrixFlasher::Outcome ZentrixFlasher::flash(const QByteArray &firmware)

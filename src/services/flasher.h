@@ -22,6 +22,8 @@ public:
     ZentrixFlasher(ZentrixSync &sync, ICommAPI &ports, ZentrixFinder::Zentrix device,
                    std::chrono::seconds searchTime = std::chrono::seconds(60));
 
+    static QString backupFolder();
+
     // Handles events while it waits. A backup that was written stays, whatever follows.
     Outcome flash(const QByteArray &firmware);
 

@@ -115,6 +115,7 @@ private slots:
     void unusableFeedChangesNothing_data();
     void unusableFeedChangesNothing();
     void newerBuiltInFeedWins();
+    void showsTheNewsOfARememberedFirmware();
     void closesForANewEditor();
     void updatesTheFirmwareOnce();
     void offersARequiredUpdate();
@@ -146,6 +147,8 @@ void ServicesInWindowTest::tellsNewsOnce()
     QCOMPARE(world.choose("actionLatestMessage"), {"Hello"});
     QCOMPARE(world.choose("actionConnect"), QStringList());
     QCOMPARE(world.choose("actionCheckForUpdates"), {firmwareOffer});
+    world.bench().sync().disconnectPorts(); // as a lost link: the device's entry stays
+    QCOMPARE(world.choose("actionWhatsNew"), {"What's New?"});
 }
 
 void ServicesInWindowTest::unusableFeedChangesNothing_data()
@@ -183,6 +186,21 @@ void ServicesInWindowTest::newerBuiltInFeedWins()
     ++world.feed.wversion;
     world.publish();
     QCOMPARE(world.choose("actionCheckForUpdates"), {firmwareOffer});
+}
+
+void ServicesInWindowTest::showsTheNewsOfARememberedFirmware()
+{
+    World world;
+    const auto askForNews = [&world] {
+        QMetaObject::invokeMethod(world.window->findChild<UpdateCheck *>(), "showWhatsNew",
+                                  Q_ARG(WhatsNewScenario, WhatsNewScenario::FirmwareChanged));
+        return world.user.takeSeen();
+    };
+    world.start();
+    world.choose("actionConnect");
+    QCOMPARE(askForNews(), {firmwareOffer});
+    QSettings().setValue("version3/firmwareVersion", "1.16.0");
+    QCOMPARE(askForNews(), QStringList());
 }
 
 void ServicesInWindowTest::closesForANewEditor()
@@ -273,6 +291,7 @@ void ServicesInWindowTest::tellsOnceThatAnUpdateFailed_data()
     QTest::addColumn<Mishap>("mishap");
     QTest::addColumn<QString>("message"); // its end
     QTest::addColumn<bool>("staysInStep");
+    QTest::addColumn<int>("backups");
 
     const auto row = [](const char *name, const Mishap &mishap) -> QTestData & {
         return QTest::newRow(name) << mishap;
@@ -281,17 +300,28 @@ void ServicesInWindowTest::tellsOnceThatAnUpdateFailed_data()
         [](World &w) {
             w.host.put("/new.vfw", {"", 404});
         })
-        << "Firmware download failed with error 404!" << true;
+        << "Firmware download failed with error 404!" << true << 0;
     row("other file", [](World &w) { w.host.put("/new.vfw", {firmware + '!'}); })
-        << "Firmware validity check failed with error 1!" << true;
+        << "Firmware validity check failed with error 1!" << true << 0;
     row("disk full", [](World &w) { w.fullDisk.emplace(100); })
-        << ".zxd!<br/><br/>Error code: 2" << true;
+        << ".zxd!<br/><br/>Error code: 2" << true << 0;
+    row("cable pulled during the download",
+        [](World &w) {
+            w.user.duringProgress = [&w](QProgressDialog &) {
+                w.device.unplug();
+                w.bench().sync().requestValue(BoxComValue::Model); // as the next poll does
+            };
+        })
+        << "serial port!<br/><br/>Error code: -1" << false << 0;
+    row("cable pulled during the backup",
+        [](World &w) { w.device.fail(Opcode::ReadPortHead, Fault::Unplugged); })
+        << ".zxd!<br/><br/>Error code: 2" << false << 0;
     row("cable pulled during the erase",
         [](World &w) { w.device.fail(Opcode::FirmwareErase, Fault::Unplugged); })
-        << "new version!<br/><br/>Error code: 7" << false;
+        << "new version!<br/><br/>Error code: 7" << false << 1;
     row("cable pulled during the restore",
         [](World &w) { w.device.fail(Opcode::WritePipe, Fault::Unplugged); })
-        << "error mask: 1c<br/><br/>Error code: 7180" << false;
+        << "error mask: 1c<br/><br/>Error code: 7180" << false << 1;
 }
 
 void ServicesInWindowTest::tellsOnceThatAnUpdateFailed()
@@ -313,7 +343,9 @@ void ServicesInWindowTest::tellsOnceThatAnUpdateFailed()
     QCOMPARE(seen.size(), 2);
     QCOMPARE(world.bench().sync().status(),
              staysInStep ? DeviceStatus::InStep : DeviceStatus::Disconnected);
-    QCOMPARE(backupFiles().size(), staysInStep ? 0 : 1);
+    QTEST(backupFiles().size(), "backups");
+    world.window.reset();
+    QVERIFY(!world.properties("fw_up_done").contains(dataFolder().path())); // names the user
 }
 
 void ServicesInWindowTest::flashesAFile_data()
