@@ -304,9 +304,14 @@ private slots:
 
         pipe_t twice = make_cc_bank_pipe(false);
         pipe_set_param(twice, 2, pipe_get_param(twice, 1));
-        QCOMPARE(failure(exportPipeMappingsJson(twice, {info(1, {.parameter = 9})}, detached)),
-                 "Missing or ambiguous mapping machine key 'CC0Value' [pipe=CC Table, "
-                 "paramIndex=9]");
+        const QJsonArray second =
+            orFail(exportPipeMappingsJson(twice, {info(1, {.parameter = 10})}, detached));
+        QCOMPARE(second[0]["parameter"].toString(), "CC0Value2");
+        QCOMPARE(paramKeyIndex(twice, detached)["CC0Value2"], 10);
+        QCOMPARE(paramKeyIndex(twice, detached)["CC0Value"], 9);
+
+        QCOMPARE(failure(exportPipeMappingsJson(twice, {info(1, {.parameter = 60})}, detached)),
+                 "Missing or ambiguous mapping machine key '' [pipe=CC Table, paramIndex=60]");
     }
 
     void describesParameters_data()

@@ -38,8 +38,9 @@ private:
     }
     QString getKey(const pipe_t &pipe, const IParam &param) const override
     {
-        return param.isLiveOnly() ? withController(spec(param)->key, pipe, param)
-                                  : BasePipe::getKey(pipe, param);
+        return param.isLiveOnly()
+                   ? withController(spec(param)->key, pipe, param) + keyEnding(pipe, param)
+                   : BasePipe::getKey(pipe, param);
     }
     QVariant getEditValue(const pipe_t &pipe, const IParam &param) const override
     {
@@ -52,10 +53,24 @@ private:
         return getEditValue(pipe, param);
     }
 
+    static std::uint32_t controllerOf(const pipe_t &pipe, ParamIndex value)
+    {
+        const int slot = value - cc_bank_param::firstValue;
+        return pipe_get_param(pipe, cc_bank_param::firstController + slot);
+    }
     static QString withController(const char *text, const pipe_t &pipe, const IParam &param)
     {
-        const int slot = param.getParamIndex() - cc_bank_param::firstValue;
-        return QString(text).arg(pipe_get_param(pipe, cc_bank_param::firstController + slot));
+        return QString(text).arg(controllerOf(pipe, param.getParamIndex()));
+    }
+
+    // Slots may share a controller, but a mapping in JSON must name one: "CC7Value", "CC7Value2".
+    static QString keyEnding(const pipe_t &pipe, const IParam &param)
+    {
+        const ParamIndex value = param.getParamIndex();
+        int place = 1;
+        for (ParamIndex earlier = cc_bank_param::firstValue; earlier < value; ++earlier)
+            place += controllerOf(pipe, earlier) == controllerOf(pipe, value);
+        return place == 1 ? QString() : QString::number(place);
     }
 };
 
