@@ -1,10 +1,12 @@
 #include "app/main_window.h"
 #include "app/tests/musician.h"
 #include "engine/pipe_kind.h"
+#include "engine/virtual_routing.h"
 #include "model/document/document_context.h"
 #include "model/dummy_sync.h"
 #include "model/files/preset_file.h"
 #include "model/pipes/pipe_json.h"
+#include "model/preset/broken_pipes.h"
 #include "testing/attentive_user.h"
 #include "testing/failure.h"
 #include "testing/preset_difference.h"
@@ -47,12 +49,29 @@ using PipeText = std::function<QString(const pipe_t &)>;
 
 QString everyNumber(const pipe_t &pipe)
 {
-    QString text = pipe.isBroken() ? "broken" : "";
+    QString text;
     for (ParamIndex param = 0; param <= ParamMapping::maxParameter; ++param) {
         if (const std::uint32_t value = pipe_get_param(pipe, param))
             text += QString(" %1=%2").arg(param).arg(value);
     }
     return text;
+}
+
+QString numbersAndBreak(const pipe_t &pipe)
+{
+    return everyNumber(pipe) + (pipe.isBroken() ? " broken" : "");
+}
+
+// A pipe stays broken when its loop is opened elsewhere, but comes back whole from a file.
+bool isEveryBreakNeeded(const MidiPipes &pipes)
+{
+    return std::ranges::all_of(brokenPipes(pipes), [&pipes](pipe_id_t id) {
+        MidiPipes trial(pipes);
+        pipe_t whole = pipes.pipe(id);
+        whole.setBroken(false);
+        trial.setPipe(id, whole);
+        return VirtualRouting(trial).hasLoop();
+    });
 }
 
 // JSON leaves out what has no meaning at present, rounds times and percentages to what the window
@@ -165,10 +184,11 @@ public:
 
     void checkFiles()
     {
-        const QStringList present = listing(m_document.content(), everyNumber);
+        const QStringList present = listing(m_document.content(), numbersAndBreak);
         if (std::exchange(m_checked, present) == present)
             return;
-        saveAndOpen("preset.zxp", everyNumber);
+        saveAndOpen("preset.zxp",
+                    isEveryBreakNeeded(m_document.getPipes()) ? numbersAndBreak : everyNumber);
         if (m_document.table().hasPipelineRow()) // JSON cannot hold comments alone
             saveAndOpen("preset.json", numbersInJson);
     }
