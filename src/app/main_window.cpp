@@ -2,6 +2,7 @@
 
 #include "account-ui/account_ui.h"
 #include "account-ui/browser_launcher.h"
+#include "app/monitor_probe.h"
 #include "automation/local_api_server.h"
 #include "base/usage.h"
 #include "base/zoom.h"
@@ -9,6 +10,7 @@
 #include "services/services.h"
 #include "sharing/shared_presets.h"
 #include "views/description/description_pane.h"
+#include "views/device/device_commands.h"
 #include "views/dialogs/mapping_dialog.h"
 #include "views/dialogs/port_name_commands.h"
 #include "views/grid/pipeline_view.h"
@@ -193,6 +195,14 @@ void MainWindow::connectParts()
             });
 }
 
+void MainWindow::connectMonitor()
+{
+    showOnlyInFront(*pane("eventMonitorWidget"));
+    m_monitorProbe = new MonitorProbe(m_bench, *m_grid, *m_monitor);
+    connect(m_monitor, &EventMonitor::focusGained, this,
+            [this] { showHelp(HelpTopic::MidiMonitor); });
+}
+
 void MainWindow::connectSharedPresets()
 {
     showOnlyInFront(*pane("presetgardenWidget"));
@@ -219,7 +229,7 @@ void MainWindow::onPresetExchanged()
 void MainWindow::onSelectedPipeChanged()
 {
     m_propertiesStates.showPipe(m_document.getPipeIdAt(m_grid->currentSourceIndex()), m_document);
-    probeSelectedPipe();
+    m_monitorProbe->probeSelectedPipe();
 }
 
 void MainWindow::showEvent(QShowEvent *event)
@@ -240,7 +250,7 @@ void MainWindow::serveProperties(PropertiesPane &properties)
 void MainWindow::onMappingStarted(PropertiesPane &properties, property::MappingOp operation)
 {
     if (operation == property::LearnMapping)
-        return learnMapping(properties);
+        return learnMapping(properties.model(), m_sync, &properties);
     if (operation == property::RemoveMapping)
         return;
     showHelp(HelpTopic::Mapping);

@@ -14,12 +14,13 @@
 #include <functional>
 
 class AccountUi;
+class ChoiceMenu;
 class DescriptionPane;
 class EventMonitor;
+class MonitorProbe;
 class PipelineView;
 class PipesList;
 class PropertiesPane;
-class QActionGroup;
 class QLabel;
 class QTextBrowser;
 class Services;
@@ -93,6 +94,7 @@ private:
     void createServices();
     void closeForUpdate(const QUrl &download);
     void connectParts();
+    void connectMonitor();
     void connectSharedPresets();
     void createAccount();
     void onPresetAboutToBeExchanged();
@@ -106,11 +108,7 @@ private:
 
     // Menus: main_window_menus.cpp
     void createMenus();
-    void addZoomLevels(QMenu &menu);
-    void addNoteStyles(QMenu &menu);
-    void addSwitches(QMenu &menu);
     void createToolBar();
-    void stepZoom(int step);
 
     // The device: main_window_device.cpp
     void connectDeviceParts();
@@ -126,12 +124,6 @@ private:
     void onCurrentPresetChanged();
     void showError(const QString &text);
     bool report(const Result<> &result); // of a device command; true: it has succeeded
-
-    // What the device hears: main_window_monitor.cpp
-    void connectMonitor();
-    void probeSelectedPipe();
-    void onProbeSlotReleased(int slot);
-    void learnMapping(PropertiesPane &properties);
 
     std::optional<PresetContent> readPresetFile(const QString &path); // tells what went wrong
     bool writeDocument(const QString &path);
@@ -163,5 +155,6 @@ private:
     QLabel *m_deviceStatus;
     PropertiesStates m_propertiesStates;
 
-    QActionGroup *m_zoomChoices, *m_noteChoices;
+    MonitorProbe *m_monitorProbe;
+    ChoiceMenu *m_zoomChoices, *m_noteChoices;
 };

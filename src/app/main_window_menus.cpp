@@ -1,10 +1,11 @@
 #include "app/main_window.h"
 
+#include "app/choice_menu.h"
 #include "app/svg_icon.h"
 #include "base/zoom.h"
+#include "model/pipes/edit_values.h"
 #include "views/grid/pipeline_view.h"
 
-#include <QActionGroup>
 #include <QDesktopServices>
 #include <QDockWidget>
 #include <QToolBar>
@@ -13,13 +14,25 @@ namespace {
 
 void openMakerPage(const QString &path) { QDesktopServices::openUrl(makerPageUrl(path)); }
 
-// One of several entries that exclude each other.
-QAction *addChoice(QMenu &menu, QActionGroup &group, const QString &text, int value)
+ChoiceMenu *addZoomLevels(QMenu &menu, const std::function<void(int)> &choose)
 {
-    QAction *const choice = menu.addAction(text);
-    choice->setCheckable(true);
-    choice->setData(value);
-    return group.addAction(choice);
+    auto *const levels = new ChoiceMenu(menu, choose);
+    for (const int percent : zoomLevels) {
+        QAction &level = levels->add(QString("%1 %").arg(percent), percent);
+        if (percent == 100)
+            level.setShortcut(QKeySequence("Ctrl+0"));
+    }
+    return levels;
+}
+
+ChoiceMenu *addNoteStyles(QMenu &menu, const std::function<void(int)> &choose)
+{
+    auto *const styles = new ChoiceMenu(menu, choose);
+    styles->add(MainWindow::tr("&Note Number"), NoteValue::Numbers);
+    styles->add(MainWindow::tr("Middle C (60) - C&5"), NoteValue::MiddleC5);
+    styles->add(MainWindow::tr("Middle C (60) - C&4"), NoteValue::MiddleC4);
+    styles->add(MainWindow::tr("Middle C (60) - C&3"), NoteValue::MiddleC3);
+    return styles;
 }
 
 } // namespace
@@ -62,13 +75,18 @@ void MainWindow::createMenus()
     });
     QMenu &view = m_commands.addMenu("menu_View", tr("&View")), &zoom = *view.addMenu(tr("&Zoom"));
     m_commands.add(zoom, {
-        {"actionZoomIn",  tr("Zoom &In"),  "Ctrl++; Ctrl+=", [this] { stepZoom(+1); }},
-        {"actionZoomOut", tr("Zoom &Out"), "Ctrl+-",         [this] { stepZoom(-1); }},
+        {"actionZoomIn",  tr("Zoom &In"),  "Ctrl++; Ctrl+=", [this] { m_zoomChoices->step(+1); }},
+        {"actionZoomOut", tr("Zoom &Out"), "Ctrl+-",         [this] { m_zoomChoices->step(-1); }},
         {},
     });
-    addZoomLevels(zoom);
-    addNoteStyles(*view.addMenu(tr("&Notes")));
-    addSwitches(view);
+    m_zoomChoices = addZoomLevels(zoom, [this](int percent) { setZoom(percent); });
+    m_noteChoices = addNoteStyles(*view.addMenu(tr("&Notes")),
+                                  [this](int style) { setNoteValueDisplay(style); });
+    m_commands.addSwitch(view, "actionShowTooltips", tr("Show &Tooltips"),
+                         [this](bool shown) { setTooltipsShown(shown); });
+    view.addSeparator();
+    for (const QDockWidget *const pane : findChildren<QDockWidget *>())
+        view.addAction(pane->toggleViewAction());
     createDeviceMenu();
     m_commands.add(m_commands.addMenu("menu_Help", tr("&Help")), {
         {"actionHelp",          tr("&Help"),          "F1", [this] { openHelp(); }},
@@ -85,48 +103,6 @@ void MainWindow::createMenus()
     m_grid->addAction(&m_commands.action("actionRemove"));
 }
 // clang-format on
-
-void MainWindow::addZoomLevels(QMenu &menu)
-{
-    m_zoomChoices = new QActionGroup(this);
-    for (const int percent : zoomLevels) {
-        QAction *const choice =
-            addChoice(menu, *m_zoomChoices, QString("%1 %").arg(percent), percent);
-        if (percent == 100)
-            choice->setShortcut(QKeySequence("Ctrl+0"));
-    }
-    connect(m_zoomChoices, &QActionGroup::triggered, this,
-            [this](const QAction *choice) { setZoom(choice->data().toInt()); });
-}
-
-void MainWindow::addNoteStyles(QMenu &menu)
-{
-    // The row is the style.
-    const QString styles[] = {tr("&Note Number"), tr("Middle C (60) - C&5"),
-                              tr("Middle C (60) - C&4"), tr("Middle C (60) - C&3")};
-    m_noteChoices = new QActionGroup(this);
-    for (const QString &style : styles)
-        addChoice(menu, *m_noteChoices, style, m_noteChoices->actions().size());
-    connect(m_noteChoices, &QActionGroup::triggered, this,
-            [this](const QAction *choice) { setNoteValueDisplay(choice->data().toInt()); });
-}
-
-void MainWindow::addSwitches(QMenu &menu)
-{
-    m_commands.addSwitch(menu, "actionShowTooltips", tr("Show &Tooltips"),
-                         [this](bool shown) { setTooltipsShown(shown); });
-    menu.addSeparator();
-    for (const QDockWidget *const pane : findChildren<QDockWidget *>())
-        menu.addAction(pane->toggleViewAction());
-}
-
-void MainWindow::stepZoom(int step)
-{
-    const QList<QAction *> levels = m_zoomChoices->actions();
-    const int next = levels.indexOf(m_zoomChoices->checkedAction()) + step;
-    if (next >= 0 && next < levels.size())
-        levels[next]->trigger();
-}
 
 void MainWindow::createToolBar()
 {

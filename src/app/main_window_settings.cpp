@@ -1,5 +1,6 @@
 #include "app/main_window.h"
 
+#include "app/choice_menu.h"
 #include "base/editor_window.h"
 #include "base/settings.h"
 #include "base/zoom.h"
@@ -23,12 +24,6 @@ constexpr Setting<int> noteStyle{"note_style", NoteValue::MiddleC4};
 constexpr Setting<bool> tooltips{"tooltips", true};
 constexpr Setting<bool> isFirstRun{"first_run", true};
 constexpr Setting<int> nameWidth{"properties/name_width"}; // 0: as it comes
-
-void check(const QActionGroup &choices, int value)
-{
-    for (QAction *const action : choices.actions())
-        action->setChecked(action->data() == value);
-}
 
 // At each row of tabs but the first, Qt would lay the half-restored window out and lose the sizes.
 bool restorePanes(QMainWindow &window)
@@ -78,7 +73,7 @@ void MainWindow::setZoom(int percent)
 {
     const int level = setEditorZoom(percent);
     zoom.set(level);
-    check(*m_zoomChoices, level);
+    m_zoomChoices->check(level);
     onDpiChanged();
 }
 
@@ -86,7 +81,7 @@ void MainWindow::setNoteValueDisplay(int style)
 {
     ::setNoteValueDisplay(style);
     noteStyle.set(style);
-    check(*m_noteChoices, style);
+    m_noteChoices->check(style);
     m_properties->model().refreshTexts();
     m_monitor->refreshData();
     m_grid->viewport()->update();

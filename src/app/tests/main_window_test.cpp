@@ -321,7 +321,10 @@ void MainWindowTest::remembersSettings()
 {
     {
         MainWindow window;
-        window.setZoom(150);
+        window.setZoom(100);
+        for (const char *const step :
+             {"actionZoomIn", "actionZoomOut", "actionZoomIn", "actionZoomIn"})
+            window.findChild<QAction *>(step)->trigger();
         window.findChild<QAction *>("actionShowTooltips")->trigger();
     }
     const MainWindow window;

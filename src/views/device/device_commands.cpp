@@ -1,9 +1,12 @@
 #include "views/device/device_commands.h"
 
 #include "device/zentrix_sync.h"
+#include "engine/midi_event.h"
 #include "views/device/microtunings_dialog.h"
 #include "views/device/the_button_config_dialog.h"
 #include "views/device/zentrix_select_dialog.h"
+#include "views/dialogs/progress_dialog.h"
+#include "views/properties/pipe_model.h"
 
 #include <QMessageBox>
 
@@ -76,4 +79,18 @@ bool configureTheButton(ZentrixSync &sync, QWidget *parent)
 void manageMicrotunings(ZentrixSync &sync, QWidget *parent)
 {
     MicrotuningsDialog(sync, parent).exec();
+}
+
+void learnMapping(PipeModel &properties, ZentrixSync &sync, QWidget *parent)
+{
+    SizedProgressDialog dialog(
+        QObject::tr("Mapping... Send a Note or CC message to any Zentrix input port."),
+        QObject::tr("Cancel"), 0, 0, parent);
+    QObject::connect(&dialog, &QProgressDialog::canceled, &sync, &ZentrixSync::cancel);
+    dialog.setModal(true);
+    dialog.show();
+    if (const std::optional<midi_event_t> event = sync.sniffMidiEvent())
+        properties.applyLearnedMapping(learnedMapping(*event));
+    else
+        properties.stopMapping();
 }
