@@ -71,7 +71,7 @@ private:
     Outcome<> savePending();
     Outcome<> saveBinding(const QJsonObject &answer);
     void tellServiceOfCancel() const;
-    void undo();
+    bool undo();
 
     OpenAccount m_account;
     QJsonObject &m_state;
@@ -329,7 +329,8 @@ Outcome<> SignIn::finish(Outcome<> outcome)
     }
     m_server.reset();
     if (m_user.cancel) { // even if the sign-in has succeeded meanwhile
-        if (m_account.readContext())
+        // Whoever cancels also raises the generation, perhaps between this reading and its save.
+        if (m_account.readContext() && !undo() && m_account.readContext())
             undo();
         return cancelled();
     }
@@ -351,10 +352,12 @@ void SignIn::tellServiceOfCancel() const
     serviceRequest(request);
 }
 
-void SignIn::undo()
+bool SignIn::undo()
 {
-    if (m_account.resetStateForLogout())
-        m_account.deliverLogoutOutbox();
+    if (!m_account.resetStateForLogout())
+        return false;
+    m_account.deliverLogoutOutbox();
+    return true;
 }
 
 } // namespace
