@@ -219,7 +219,8 @@ void TelemetryStoreTest::removesLeftovers()
     QVERIFY(runs.start());
     runs.ask("UPDATE keys SET ts = ts - 3600");
     runs.end();
-    QCOMPARE(runs.ask("SELECT group_concat(id, '') FROM keys"), 23); // in use; touched
+    QCOMPARE(runs.ask("SELECT group_concat(id, '') FROM (SELECT id FROM keys ORDER BY id + 0)"),
+             23); // in use; touched
     QCOMPARE(runs.ask("SELECT count(*) FROM telemetry"), 1);
 }
 
