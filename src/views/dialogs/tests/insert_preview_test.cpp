@@ -35,6 +35,7 @@ constexpr int midiIn = 0, usbIn = 4;
 
 struct Device final : DummySync {
     bool isSynced() const override { return isConnected; }
+    bool saveDevicePortNames(const PortNames &) override { return isConnected; }
     bool isConnected = false;
 };
 
