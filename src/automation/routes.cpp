@@ -8,6 +8,7 @@
 #include "automation/port_names_api.h"
 #include "automation/preset_patch.h"
 #include "automation/status_json.h"
+#include "base/finish_editing.h"
 #include "mcp-common/pipe_address.h"
 
 #include <QJsonDocument>
@@ -73,7 +74,10 @@ template <ApiReply (*handler)(ApiEditor &, const QJsonObject &)>
 ApiReply edits(ApiRun &run, const ApiRequest &request)
 {
     return withBody(request, [&run](const QJsonObject &body) {
-        return run.inEditor([body](ApiEditor &editor) { return handler(editor, body); });
+        return run.inEditor([body](ApiEditor &editor) {
+            finishEditing(); // What the user is entering comes first, with a revision of its own.
+            return handler(editor, body);
+        });
     });
 }
 

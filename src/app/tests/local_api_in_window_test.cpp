@@ -28,12 +28,12 @@ struct Desk {
         document.mapParameter(2, 74, {.parameter = 1});
         grid.setCurrentIndex(document.index(1, 1));
     }
-    void patch()
+    void patch(int status = 200)
     {
         const QByteArray body =
             "{'expectedRevision': " + QByteArray::number(apiRevision(document)) +
             ", 'patch': [{'op': 'add', 'path': '/rows', 'value': " + rows + "}]}";
-        COMPARE_REPLY(ApiClient().call("apply-preset-patch", jsonText(body)), 200, "{}");
+        COMPARE_REPLY(ApiClient().call("apply-preset-patch", jsonText(body)), status, "{}");
     }
     bool isSound()
     {
@@ -75,14 +75,17 @@ bool patchUnderMenu(Desk &at, int entry)
 
 void patchUnderEditor(Desk &at, QAbstractItemView &view, const QModelIndex &cell)
 {
+    QApplication::setActiveWindow(&at.window);
     view.setCurrentIndex(cell);
     view.edit(cell);
     const QPointer<QWidget> editor = view.indexWidget(cell);
     QVERIFY(editor);
     QTest::keyClicks(editor, "7");
+    // The entry becomes an undo step, which the client has not seen yet.
+    const int steps = at.document.getUndoStack().count();
+    at.patch(409);
+    QCOMPARE(at.document.getUndoStack().count(), steps + 1);
     at.patch();
-    if (editor)
-        QTest::keyClick(editor, Qt::Key_Return);
 }
 
 } // namespace
