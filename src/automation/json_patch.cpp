@@ -66,8 +66,8 @@ public:
         if (!operation.contains("from"))
             return take(operation.at_or_null("value"), depth);
         std::error_code missing; // The operation itself will tell.
-        const Json &source =
-            jsoncons::jsonpointer::get(preset, operation["from"].as_string(), missing);
+        const std::string from = operation["from"].as_string();
+        const Json &source = jsoncons::jsonpointer::get(preset, from, missing);
         return take(operation.at_or_null("value"), depth) && (missing || take(source, depth));
     }
 
