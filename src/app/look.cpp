@@ -2,6 +2,7 @@
 
 #include "app/svg_icon.h"
 #include "base/document_font.h"
+#include "base/highlight_colors.h"
 
 #include <QApplication>
 #include <QFontDatabase>
@@ -25,6 +26,17 @@ public:
     }
 };
 
+// The other colours go on following the desktop.
+void installAccent()
+{
+    QPalette colors;
+    for (const QPalette::ColorGroup group : {QPalette::Active, QPalette::Inactive}) {
+        colors.setColor(group, QPalette::Highlight, accentColor);
+        colors.setColor(group, QPalette::HighlightedText, textOnAccent);
+    }
+    QApplication::setPalette(colors);
+}
+
 } // namespace
 
 void installLook(QApplication &application)
@@ -37,6 +49,7 @@ void installLook(QApplication &application)
     font.setFamily(family);
     QApplication::setFont(font);
     application.setStyle(new EditorProxyStyle);
+    installAccent();
     constexpr int windowIconSize = 64;
     QApplication::setWindowIcon(svgIcon("editor").pixmap(windowIconSize));
 }

@@ -2,6 +2,7 @@
 
 #include "account-ui/account_ui.h"
 #include "account-ui/browser_launcher.h"
+#include "app/help_browser.h"
 #include "app/monitor_probe.h"
 #include "automation/local_api_server.h"
 #include "base/usage.h"
@@ -22,7 +23,6 @@
 #include <QPointer>
 #include <QScreen>
 #include <QStatusBar>
-#include <QTextBrowser>
 #include <QToolBar>
 #include <QVBoxLayout>
 #include <QWindow>
@@ -33,7 +33,7 @@ MainWindow::MainWindow(const QByteArray &sharingService)
           sharingService, PresetInserter(m_document, m_questions, this), *this)),
       m_grid(new PipelineView(this)), m_properties(new PropertiesPane(m_bench.names(), this)),
       m_description(new DescriptionPane(m_document, this)),
-      m_monitor(new EventMonitor(m_properties->model(), this)), m_help(new QTextBrowser(this)),
+      m_monitor(new EventMonitor(m_properties->model(), this)), m_help(new HelpBrowser(this)),
       m_deviceStatus(new QLabel(this)), m_propertiesStates(*m_properties, m_bench.deviceInfo())
 {
     setDpiCallback([this] { return logicalDpi(this); });
@@ -42,8 +42,6 @@ MainWindow::MainWindow(const QByteArray &sharingService)
     m_grid->setObjectName("pipelineView");
     m_palette->setObjectName("pipesList");
     m_monitor->setObjectName("eventMonitor");
-    m_help->setObjectName("helpBrowser");
-    m_help->setOpenExternalLinks(true);
     setCentralWidget(m_grid);
     addPane(Qt::LeftDockWidgetArea, "pipesWidget", tr("Pipes"), m_palette);
     QWidget &browser = m_sharedPresets->browser();
@@ -187,6 +185,7 @@ void MainWindow::connectParts()
     connect(&m_properties->model(), &PipeModel::editPortNameRequested, this,
             &MainWindow::renamePorts);
     connect(m_palette, &PipesList::pipeChosen, m_grid, &PipelineView::addPipe);
+    connect(m_grid, &PipelineView::pipeRefused, this, &MainWindow::showNotice);
     connect(m_grid, &PipelineView::removableChanged, this, updateActions);
     connect(m_grid, &PipelineView::selectedPipeChanged, this, &MainWindow::onSelectedPipeChanged);
     connect(&m_document, &PipelineModel::latestMapping, this,
@@ -261,6 +260,12 @@ void MainWindow::renamePorts(int port)
 {
     showHelp(HelpTopic::PortNaming);
     editPortNames(m_document, this, port);
+}
+
+void MainWindow::showNotice(const QString &text)
+{
+    constexpr int duration = 5000; // ms
+    statusBar()->showMessage(text, duration);
 }
 
 void MainWindow::openHelp()

@@ -103,6 +103,7 @@ private:
     void onMappingStarted(PropertiesPane &properties, property::MappingOp operation);
     void renamePorts(int port); // begins with this port
     void importPortNames(PortNameSet set);
+    void showNotice(const QString &text); // in the status bar, for a while
     void openHelp();
     void onDpiChanged();
 
@@ -130,6 +131,8 @@ private:
     void updateTitle();
 
     void restoreSettings();
+    void restoreLayout();
+    void arrangePanes(); // as at the first start
     void saveSettings() const;
 
     Workbench m_bench;

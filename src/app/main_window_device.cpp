@@ -11,12 +11,21 @@
 #include "workbench/device_texts.h"
 
 #include <QLabel>
-#include <QStatusBar>
 
 namespace {
 
-constexpr int patience = 200;         // ms until a message or a question tries again
-constexpr int messageDuration = 5000; // ms
+constexpr int patience = 200; // ms until a message or a question tries again
+
+bool holdsPreset(const ZentrixSync &sync, int slot) { return sync.storedPresetMask() >> slot & 1; }
+
+QString slotText(const ZentrixSync &sync, int slot)
+{
+    const bool isCurrent = slot == sync.currentPreset();
+    if (holdsPreset(sync, slot))
+        return isCurrent ? MainWindow::tr("Preset &%1 (current)") : MainWindow::tr("Preset &%1");
+    return isCurrent ? MainWindow::tr("Preset &%1 (current, empty)")
+                     : MainWindow::tr("Preset &%1 (empty)");
+}
 
 } // namespace
 
@@ -27,10 +36,8 @@ void MainWindow::connectDeviceParts()
             &PipeModel::onSyncStatusChanged);
     connect(&m_bench, &Workbench::linkLost, this, &MainWindow::onLinkLost);
     connect(&m_bench, &Workbench::devicePresetSwitched, this, &MainWindow::onCurrentPresetChanged);
-    connect(&m_bench, &Workbench::devicePresetTaken, this, [this] {
-        statusBar()->showMessage(tr("Current Preset: %1").arg(m_sync.currentPreset() + 1),
-                                 messageDuration);
-    });
+    connect(&m_bench, &Workbench::devicePresetTaken, this,
+            [this] { showNotice(tr("Current Preset: %1").arg(m_sync.currentPreset() + 1)); });
     // A connect through the local API may leave the same pipe selected, which nothing probes yet.
     connect(&m_bench, &Workbench::devicePresetTaken, this, &MainWindow::onSelectedPipeChanged);
 }
@@ -51,7 +58,7 @@ void MainWindow::createDeviceMenu()
         {},
     });
     addSlots(*menu.addMenu(tr("&Load Preset")), [this](int slot) { deviceLoad(slot); },
-             [this](int slot) { return m_sync.isConnected() && m_sync.storedPresetMask() >> slot & 1; });
+             [this](int slot) { return m_sync.isConnected() && holdsPreset(m_sync, slot); });
     addSlots(*menu.addMenu(tr("&Store Preset")), [this](int slot) { deviceStore(slot); },
              [this](int) { return m_bench.isInStep(); });
     m_commands.add(menu, {
@@ -86,11 +93,8 @@ void MainWindow::addSlots(QMenu &menu, const std::function<void(int)> &run,
     for (int slot = 0; slot < slotCount; ++slot) {
         QAction *const action = &m_commands.add(
             menu, {"", {}, "", std::bind_front(run, slot), std::bind_front(isPossible, slot)});
-        connect(&menu, &QMenu::aboutToShow, action, [this, action, slot] {
-            const QString text =
-                slot == m_sync.currentPreset() ? tr("Preset &%1 (current)") : tr("Preset &%1");
-            action->setText(text.arg(slot + 1));
-        });
+        connect(&menu, &QMenu::aboutToShow, action,
+                [this, action, slot] { action->setText(slotText(m_sync, slot).arg(slot + 1)); });
     }
     m_commands.enableWhen(*menu.menuAction(), [this] { return m_sync.isConnected(); });
 }
@@ -184,6 +188,8 @@ bool MainWindow::deviceStore(int slot)
     finishEditing();
     m_description->storeText();
     const bool isStored = report(m_bench.deviceStore(slot));
+    if (isStored)
+        showNotice(tr("Stored on the device as preset %1.").arg(slot + 1));
     m_commands.updateActions();
     return isStored;
 }

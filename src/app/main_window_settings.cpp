@@ -12,9 +12,10 @@
 #include "views/properties/properties_pane.h"
 
 #include <QActionGroup>
-#include <QHeaderView>
 #include <QLayout>
-#include <QTreeView>
+#include <QScreen>
+#include <QStyle>
+#include <QTimer>
 
 namespace {
 
@@ -23,7 +24,7 @@ constexpr Setting<int> zoom{"zoom", 100};
 constexpr Setting<int> noteStyle{"note_style", NoteValue::MiddleC4};
 constexpr Setting<bool> tooltips{"tooltips", true};
 constexpr Setting<bool> isFirstRun{"first_run", true};
-constexpr Setting<int> nameWidth{"properties/name_width"}; // 0: as it comes
+constexpr Setting<int> nameWidth{"properties/name_width"}; // 0: as the names need it
 
 // At each row of tabs but the first, Qt would lay the half-restored window out and lose the sizes.
 bool restorePanes(QMainWindow &window)
@@ -34,22 +35,20 @@ bool restorePanes(QMainWindow &window)
     return isRestored;
 }
 
+// Measured in lines of text. A small screen keeps room for the window's frame.
+QSize firstSize(const QWidget &window)
+{
+    constexpr QSize wanted{88, 54}, frame{2, 3};
+    const int line = window.fontMetrics().height();
+    return (wanted * line).boundedTo(window.screen()->availableSize() - frame * line);
+}
+
 } // namespace
 
 void MainWindow::restoreSettings()
 {
-    if (!restoreGeometry(windowGeometry.value()))
-        resize(1280, 800);
-    if (!restorePanes(*this)) {
-        tabifyDockWidget(pane("pipesWidget"), pane("presetgardenWidget"));
-        pane("pipesWidget")->raise();
-        tabifyDockWidget(pane("eventMonitorWidget"), pane("helpWidget"));
-        resizeDocks({pane("pipesWidget"), pane("propertiesWidget")}, {1, 420}, Qt::Horizontal);
-        resizeDocks({pane("descriptionWidget")}, {110}, Qt::Vertical);
-        resizeDocks({pane("propertiesWidget"), pane("helpWidget")}, {450, 250}, Qt::Vertical);
-    }
-    if (const int width = nameWidth.value())
-        m_properties->view().header()->resizeSection(property::NameColumn, width);
+    restoreLayout();
+    m_properties->setNameWidth(nameWidth.value());
     m_monitor->loadSettings();
     m_sharedPresets->browser().loadSettings();
     setZoom(zoom.value());
@@ -60,13 +59,42 @@ void MainWindow::restoreSettings()
     isFirstRun.set(false);
 }
 
+void MainWindow::restoreLayout()
+{
+    if (!restoreGeometry(windowGeometry.value()))
+        resize(firstSize(*this));
+    if (!restorePanes(*this))
+        arrangePanes();
+    // A floating pane that comes up before the window ends behind it.
+    for (QDockWidget *const dock : findChildren<QDockWidget *>()) {
+        if (dock->isFloating() && !dock->isHidden()) {
+            dock->hide();
+            QTimer::singleShot(0, dock, &QWidget::show);
+        }
+    }
+}
+
+// The monitor's columns need most room on the right; the grid keeps what the panes leave.
+void MainWindow::arrangePanes()
+{
+    const int line = fontMetrics().height();
+    const int right = std::min(m_monitor->sizeHint().width(), width() * 45 / 100);
+    tabifyDockWidget(pane("pipesWidget"), pane("presetgardenWidget"));
+    pane("pipesWidget")->raise();
+    tabifyDockWidget(pane("eventMonitorWidget"), pane("helpWidget"));
+    resizeDocks({pane("pipesWidget"), pane("propertiesWidget")}, {1, right}, Qt::Horizontal);
+    resizeDocks({pane("descriptionWidget")}, {6 * line}, Qt::Vertical);
+    resizeDocks({pane("propertiesWidget"), pane("helpWidget")}, {height() / 2, height() * 3 / 8},
+                Qt::Vertical);
+}
+
 void MainWindow::saveSettings() const
 {
     windowGeometry.set(saveGeometry());
     paneLayout.set(saveState());
     m_monitor->saveSettings();
     m_sharedPresets->browser().saveSettings();
-    nameWidth.set(m_properties->view().header()->sectionSize(property::NameColumn));
+    nameWidth.set(m_properties->chosenNameWidth());
 }
 
 void MainWindow::setZoom(int percent)
@@ -100,6 +128,12 @@ void MainWindow::onDpiChanged()
     m_monitor->onDpiChanged();
     m_sharedPresets->browser().onDpiChanged();
     m_palette->onDpiChanged();
-    m_palette->setMinimumWidth(m_palette->sizeHintForColumn(0) + 2 * m_palette->frameWidth() +
-                               style()->pixelMetric(QStyle::PM_ScrollBarExtent));
+
+    // The palette grows and shrinks by as much as its entries do.
+    const int needed = m_palette->sizeHintForColumn(0) + 2 * m_palette->frameWidth() +
+                       style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+    const int width = pane("pipesWidget")->width() + needed - m_palette->minimumWidth();
+    m_palette->setMinimumWidth(needed);
+    if (m_palette->isVisible())
+        resizeDocks({pane("pipesWidget")}, {width}, Qt::Horizontal);
 }

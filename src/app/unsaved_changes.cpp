@@ -49,7 +49,9 @@ private:
                     [this, save] { save->setEnabled(file.isChecked() || device.isChecked()); });
         connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-        connect(buttons->button(QDialogButtonBox::Discard), &QPushButton::clicked, this, [this] {
+        QPushButton *const discard = buttons->button(QDialogButtonBox::Discard);
+        discard->setText(QObject::tr("&Discard"));
+        connect(discard, &QPushButton::clicked, this, [this] {
             file.setChecked(false);
             device.setChecked(false);
             accept();

@@ -15,6 +15,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QSignalSpy>
+#include <QStatusBar>
 #include <QTableView>
 #include <QTemporaryDir>
 #include <QTest>
@@ -145,6 +146,7 @@ void DeviceInWindowTest::storesAndLoads()
     studio.addPipeline();
     studio.window.document().setDescription("Three");
     QVERIFY(studio.window.deviceStore(4));
+    QCOMPARE(studio.window.statusBar()->currentMessage(), "Stored on the device as preset 5.");
     QVERIFY(!studio.window.isWindowModified());
 
     studio.window.deviceLoad(0);

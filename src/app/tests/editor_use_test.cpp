@@ -1,14 +1,18 @@
 #include "app/look.h"
 #include "app/main_window.h"
+#include "base/settings.h"
+#include "model/pipes/kind_table.h"
 #include "testing/modal_dialog.h"
 #include "views/grid/pipeline_view.h"
 #include "views/grid/pipes_list.h"
 #include "views/properties/properties_pane.h"
 
 #include <QLineEdit>
+#include <QScreen>
 #include <QSpinBox>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTextBrowser>
 #include <QTreeView>
 
 // Works with the whole window as its user does, with keys and with commands from the menus.
@@ -17,6 +21,8 @@ class EditorUseTest : public QObject
     Q_OBJECT
 
 private slots:
+    void initTestCase();
+    void readsEveryPipeAtTheFirstStart();
     void buildsAPreset();
 
 private:
@@ -43,10 +49,50 @@ private:
     QSet<QString> m_changedTypes; // of parameters
 };
 
-void EditorUseTest::buildsAPreset()
+void EditorUseTest::initTestCase()
 {
     registerEditorValueTypes();
     installLook(*qApp);
+}
+
+void EditorUseTest::readsEveryPipeAtTheFirstStart()
+{
+    createSettings()->clear();
+    MainWindow window;
+    window.show();
+    QVERIFY(window.screen()->availableGeometry().contains(QRect({}, window.frameSize())));
+    // The screen of a test is smaller than any desktop's, and has kept the panes narrow.
+    window.resize(1366, 700);
+    window.resizeDocks({window.findChild<QDockWidget *>("propertiesWidget")},
+                       {window.findChild<QWidget *>("eventMonitor")->sizeHint().width()},
+                       Qt::Horizontal);
+    QApplication::processEvents();
+
+    auto &help = *window.findChild<QTextBrowser *>("helpBrowser");
+    help.setSource(QUrl("pipes.html"));
+    auto &view = *window.findChild<QTreeView *>("propertiesView");
+    const auto isWhole = [&view](const QModelIndex &cell) {
+        return view.sizeHintForIndex(cell).width() <= view.visualRect(cell).width();
+    };
+    for (const PipeKind &kind : pipeKinds()) {
+        QVERIFY2(help.toHtml().contains(QString("\"pipe:%1\"").arg(kind.name)), kind.name);
+        PipelineModel &document = window.document();
+        const QModelIndex cell =
+            document.addNewPipe({kind.makeDefault(), {}, {}}, document.index(0, 1), true);
+        document.mapParameter(document.getPipeIdAt(cell), 74, {});
+        QApplication::processEvents();
+        view.expandAll();
+        QModelIndex name = view.model()->index(0, property::NameColumn);
+        QVERIFY2(view.model()->hasChildren(name), kind.name);
+        for (; name.isValid(); name = view.indexBelow(name)) {
+            QVERIFY2(isWhole(name) && isWhole(name.siblingAtColumn(property::ValueColumn)),
+                     qPrintable(kind.name + (": " + name.data().toString())));
+        }
+    }
+}
+
+void EditorUseTest::buildsAPreset()
+{
     m_window = std::make_unique<MainWindow>();
     m_window->resize(1600, 1000);
     m_window->show();

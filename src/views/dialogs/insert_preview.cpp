@@ -22,7 +22,20 @@
 namespace {
 
 const Setting<QByteArray> savedGeometry{"insertpreviewwindow/geometry"};
-constexpr int propertiesLetters = 42; // that their table has room for at first
+constexpr int propertiesLetters = 56; // that their table has room for at first
+
+// How many of the names that ports have got are others, or gone, in `after`.
+int changedNames(const PortNames &before, const PortNames &after)
+{
+    int count = 0;
+    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
+        for (int port = 0; port < std::ssize(before.names.front()); ++port) {
+            const QString &name = before.of(direction, port);
+            count += !name.isEmpty() && name != after.of(direction, port);
+        }
+    }
+    return count;
+}
 
 QWidget *withDescription(QWidget *views, const IModelDataProvider::Description &description)
 {
@@ -65,7 +78,7 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
       m_freePipes(insertion.freePipeSlots), m_freeMappings(insertion.freeMappings),
       m_mergesDefaultNames(open.isSynced()), m_isShared(!insertion.description.html.isEmpty()),
       m_grid(new PipelineView), m_properties(new PropertiesPane(m_preset->names)),
-      m_room(new QLabel)
+      m_room(new QLabel), m_nameChanges(new QLabel)
 {
     m_preset->document.setCatalogSource(open.catalogSource());
     setObjectName("InsertPreviewWindow");
@@ -78,7 +91,10 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
     addShortcut("Ctrl+Shift+Z", &QUndoStack::redo);
 
     connect(&m_preset->undoStack, &QUndoStack::indexChanged, this, &InsertPreviewWindow::showRoom);
+    connect(&m_preset->undoStack, &QUndoStack::indexChanged, this,
+            &InsertPreviewWindow::showNameChanges);
     showRoom();
+    showNameChanges();
     if (!restoreGeometry(savedGeometry.value()) && parent)
         resize(parent->size() * 0.8);
 }
@@ -125,6 +141,7 @@ QPushButton *InsertPreviewWindow::createButton(const char *name, const QString &
 QLayout *InsertPreviewWindow::layOutEnd(bool atEnd)
 {
     m_room->setObjectName("lblRoom");
+    m_nameChanges->setObjectName("lblNameChanges");
     m_room->setMargin(fontMetrics().height() / 4);
     m_insert = createButton("btnInsert", atEnd ? tr("&Append") : tr("&Insert"),
                             &InsertPreviewWindow::accept);
@@ -136,10 +153,11 @@ QLayout *InsertPreviewWindow::layOutEnd(bool atEnd)
     auto *const end = new QHBoxLayout;
     end->addWidget(m_room);
     end->addStretch();
-    end->addWidget(
-        createButton("btnPortNames", tr("Port &Names..."), &InsertPreviewWindow::editNames));
+    end->addWidget(m_nameChanges);
     end->addWidget(createButton("btnMergePortNames", tr("&Merge Port Names..."),
                                 &InsertPreviewWindow::mergeNames));
+    end->addWidget(
+        createButton("btnPortNames", tr("Port &Names..."), &InsertPreviewWindow::editNames));
     end->addSpacing(fontMetrics().height());
     end->addWidget(buttons);
     return end;
@@ -157,9 +175,10 @@ void InsertPreviewWindow::showRoom()
 {
     const PipelineModel &document = m_preset->document;
     const int pipes = document.getPipes().usedCount() - 1; // without slot 0
-    m_room->setText(tr("%1 pipes, %2 mappings; room for %3 and %4.")
-                        .arg(pipes)
-                        .arg(document.getMappings().countMappings())
+    const int mappings = document.getMappings().countMappings();
+    m_room->setText(tr("%1, %2; room for %3 and %4.")
+                        .arg(pipes == 1 ? tr("1 pipe") : tr("%1 pipes").arg(pipes),
+                             mappings == 1 ? tr("1 mapping") : tr("%1 mappings").arg(mappings))
                         .arg(m_freePipes)
                         .arg(m_freeMappings));
     const bool fits = pipes <= m_freePipes;
@@ -171,6 +190,15 @@ void InsertPreviewWindow::showRoom()
     }
     m_room->setPalette(colors);
     m_room->setAutoFillBackground(!fits);
+}
+
+// The names of the inserted preset replace those of the open one.
+void InsertPreviewWindow::showNameChanges()
+{
+    const int count = changedNames(m_open.getPortNames(PresetNames),
+                                   m_preset->document.getPortNames(PresetNames));
+    m_nameChanges->setText(tr("%1 of your port names will change.").arg(count));
+    m_nameChanges->setVisible(count > 0);
 }
 
 void InsertPreviewWindow::editNamesFrom(int port)

@@ -39,6 +39,7 @@ private:
                               void (InsertPreviewWindow::*click)());
     void addShortcut(const char *keys, void (QUndoStack::*step)());
     void showRoom();
+    void showNameChanges();
     void editNames() { editNamesFrom(0); }
     void editNamesFrom(int port);
     void mergeNames();
@@ -55,6 +56,6 @@ private:
 
     PipelineView *m_grid;
     PropertiesPane *m_properties;
-    QLabel *m_room;
+    QLabel *m_room, *m_nameChanges;
     QPushButton *m_insert;
 };

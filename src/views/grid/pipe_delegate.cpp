@@ -96,7 +96,8 @@ void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const Q
                      QFontMetricsF(font).elidedText(text, Qt::ElideRight, inside.width()));
 }
 
-// An empty card where the next pipeline will start. It speaks up while it is the current cell.
+// An empty card where the next pipeline will start. It speaks up while it is the current cell,
+// and in an empty preset it tells how to begin.
 void paintLastRow(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
 {
     constexpr double fontSize = 10;
@@ -113,7 +114,15 @@ void paintLastRow(QPainter &painter, const QStyleOptionViewItem &option, const Q
     font.setPixelSize(qRound(fontSize * scale));
     painter.setFont(font);
     painter.setPen(color);
-    painter.drawText(card, Qt::AlignCenter | Qt::TextWordWrap, PipeDelegate::tr("Drop pipes here"));
+    painter.drawText(card, Qt::AlignCenter, PipeDelegate::tr("Drop an\nInput\nhere"));
+    if (index.row() > 0)
+        return;
+    painter.setFont(option.font);
+    painter.setPen(option.palette.color(QPalette::PlaceholderText));
+    const int beside = card.right() + card.width() / 4;
+    painter.drawText(QRect(QPoint(beside, card.top()), QPoint(option.rect.right(), card.bottom())),
+                     Qt::AlignVCenter | Qt::TextWordWrap,
+                     PipeDelegate::tr("A pipeline starts with an Input. Other pipes go after it."));
 }
 
 } // namespace

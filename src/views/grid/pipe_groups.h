@@ -2,15 +2,16 @@
 
 #include "engine/pipe.h"
 
+#include <QColor>
 #include <QStringList>
 
 #include <span>
 
-// Kinds that belong together: in the palette under one heading, in the grid by colour and sign.
+// Kinds that belong together: in the palette under one heading, in the grid by their colour.
 struct PipeGroup {
     const char *name;
-    const char *picture; // its SVG; null: ports have one for each kind of port
-    QStringList kinds;   // by their names
+    QColor color;      // light enough for dark text
+    QStringList kinds; // by their names
 };
 
 std::span<const PipeGroup> pipeGroups();

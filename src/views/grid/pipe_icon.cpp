@@ -3,6 +3,7 @@
 #include "base/document_font.h"
 #include "base/elided_text.h"
 #include "base/zoom.h"
+#include "model/pipes/kind_table.h"
 #include "model/pipes/port_names.h"
 #include "views/grid/pipe_groups.h"
 #include "views/grid/pipe_summary.h"
@@ -21,25 +22,38 @@ static void registerResources() { Q_INIT_RESOURCE(pipe_pictures); }
 
 namespace {
 
-constexpr QSize cardSize{64, 80};
+constexpr QSize cardSize{64, 80}, tileSize{40, 30};
 constexpr QRect labelArea{3, 26, 58, 53};
 
-QString portPicture(const pipe_t &pipe)
+// The element of signs.svg: "note-remap". Ports have one for each kind of port: "input-usb".
+QString signName(const pipe_t &pipe)
 {
-    constexpr const char *kinds[] = {"midi", "usb", "virtual"};
-    const QString direction = pipe.kind() == kind::input ? "input-" : "output-";
-    return direction + kinds[static_cast<int>(portKind(pipe_get_port(pipe)))];
+    constexpr const char *portKinds[] = {"-midi", "-usb", "-virtual"};
+    const QString name = getPipeDisplayName(pipe).toLower().replace(' ', '-');
+    return pipe_has_port(pipe) ? name + portKinds[static_cast<int>(portKind(pipe_get_port(pipe)))]
+                               : name;
 }
 
-// The SVG of the pipe's group; empty for an unknown kind.
-QString pictureFile(const pipe_t &pipe)
+QSvgRenderer &signSheet()
 {
-    const PipeGroup *const group = findPipeGroup(pipe);
-    if (!group)
-        return {};
     registerResources();
-    return QString(":/zentrix_editor/Resources/pipes/%1.svg")
-        .arg(group->picture ? group->picture : portPicture(pipe));
+    static QSvgRenderer sheet(QStringLiteral(":/zentrix_editor/Resources/pipes/signs.svg"));
+    return sheet;
+}
+
+// Fills the painter, whose unit is a pixel at 100 % from now on. The sign stands at the top.
+void paintCard(QPainter &painter, const pipe_t &pipe, const QSize &size, double cornerRadius)
+{
+    constexpr QColor outputColor(242, 178, 133); // the one kind that differs from its group
+    painter.setWindow({{}, size});
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(pipe.kind() == kind::output ? outputColor : findPipeGroup(pipe)->color);
+    painter.drawRoundedRect(painter.window(), cornerRadius, cornerRadius);
+
+    const QString sign = signName(pipe);
+    const double left = (size.width() - tileSize.width()) / 2.0;
+    signSheet().render(&painter, sign, signSheet().boundsOnElement(sign).translated(left, 0));
 }
 
 // Small letters are as wide as hinting makes them, so texts are measured large.
@@ -127,13 +141,11 @@ QSize pipePictureSize() { return (QSizeF(cardSize) * zoomedDpi()).toSize(); }
 
 QPixmap pipePicture(const pipe_t &pipe, const QString &label, double devicePixelRatio)
 {
-    const QString file = pictureFile(pipe);
-    if (file.isEmpty())
+    if (!findPipeGroup(pipe))
         return {};
-    return cachedPicture(file + ' ' + label, pipePictureSize(), devicePixelRatio,
+    return cachedPicture(signName(pipe) + ' ' + label, pipePictureSize(), devicePixelRatio,
                          [&](QPainter &painter) {
-                             QSvgRenderer(file).render(&painter);
-                             painter.setWindow({{}, cardSize});
+                             paintCard(painter, pipe, cardSize, 7);
                              paintLabel(painter, label);
                          });
 }
@@ -143,20 +155,10 @@ QIcon pipeIcon(const pipe_t &pipe, const IPipeContext &context)
     return pipePicture(pipe, pipeLabel(pipe, context), qApp->devicePixelRatio());
 }
 
-QSize pipeGroupIconSize() { return (QSizeF(32, 24) * zoomedDpi()).toSize(); }
-
-QIcon pipeGroupIcon(const pipe_t &pipe)
+QPixmap pipeSign(const pipe_t &pipe, double scale, double devicePixelRatio)
 {
-    constexpr QRect signArea{12, 0, 40, 30};
-    const QString file = pictureFile(pipe);
-    const QPixmap picture =
-        cachedPicture(file, pipeGroupIconSize(), qApp->devicePixelRatio(), [&](QPainter &painter) {
-            QSvgRenderer svg(file);
-            svg.render(&painter, "card", painter.window());
-            painter.setWindow(signArea);
-            svg.render(&painter, "sign", svg.boundsOnElement("sign"));
-        });
-    QIcon icon(picture);
-    icon.addPixmap(picture, QIcon::Selected); // styles would tint it
-    return icon;
+    if (!findPipeGroup(pipe))
+        return {};
+    return cachedPicture(signName(pipe), tileSize * scale, devicePixelRatio,
+                         [&](QPainter &painter) { paintCard(painter, pipe, tileSize, 4); });
 }

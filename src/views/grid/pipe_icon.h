@@ -4,13 +4,12 @@
 
 #include <QIcon>
 
-// How a pipe looks: a rounded card in the colour of its group, with the group's sign and, below it,
-// the pipe's label. An unknown kind has no picture.
+// How a pipe looks: a rounded card in the colour of its group, with the sign of its kind and, below
+// it, the pipe's label. An unknown kind has no picture.
 
 QSize pipePictureSize(); // at the present zoom; 64 x 80 at 100 %
 // The label may have several lines.
 QPixmap pipePicture(const pipe_t &pipe, const QString &label, double devicePixelRatio);
 QIcon pipeIcon(const pipe_t &pipe, const IPipeContext &context); // what the grid shows
-// For lists: the sign alone on a small card.
-QIcon pipeGroupIcon(const pipe_t &pipe);
-QSize pipeGroupIconSize();
+// For lists and texts: the sign alone on a tile, which is 40 x 30 at scale 1.
+QPixmap pipeSign(const pipe_t &pipe, double scale, double devicePixelRatio);

@@ -29,12 +29,6 @@ constexpr Wording remapping(int kind)
     };
 }
 
-constexpr Wording rangeFiltering(int kind)
-{
-    return {
-        kind, "Pass {}", {range_filter_param::ranges}, range_filter_param::dropInRange, "Drop {}"};
-}
-
 constexpr Wording ccTable()
 {
     Wording wording{
@@ -45,20 +39,14 @@ constexpr Wording ccTable()
 
 // clang-format off
 constexpr Wording wordings[] = {
-    remapping(kind::noteRemap),
     remapping(kind::channelRemap),
     remapping(kind::ccRemap),
-    rangeFiltering(kind::filterRangeNotes),
-    rangeFiltering(kind::filterRangeCC),
-    rangeFiltering(kind::filterRangeChannels),
     ccTable(),
     {kind::transpose,    "{}",        {transpose_param::semitones}},
     {kind::velocityAmp,  "{}",        {velocity_amp_param::amplification}},
     {kind::tempoDivider, "1 / {}",    {tempo_divider_param::divideBy}},
     {kind::tempoDelay,   "{} clocks", {sync_delay_param::delayBy}},
     {kind::syncShift,    "{}",        {sync_delay_param::delayBy}},
-    {kind::scaleRemap,   "{} {}",     {note_table_param::base, note_table_param::preset}},
-    {kind::noteTable,    "{} {}",     {note_table_param::base, note_table_param::preset}},
     {kind::sustain,      "{}",        {sustain_param::mode}},
     {kind::noteRepeater, "{}",        {repeater_param::timeDivision}},
     {kind::arpeggiator,  "{}\n{}",    {repeater_param::type, repeater_param::timeDivision}},
@@ -77,6 +65,23 @@ constexpr Wording wordings[] = {
 };
 // clang-format on
 
+// A card has a line for each type of message, and these would take two.
+QString shortened(QString text)
+{
+    constexpr const char *shorter[][2] = {
+        {"Note Velocity",     "Velocity"  },
+        {"Control Change",    "CC"        },
+        {"Program Change",    "Program"   },
+        {"Poly Aftertouch",   "Aftertouch"},
+        {"Channel Pressure",  "Pressure"  },
+        {"Song Pos. Pointer", "Song Pos." },
+        {"Note On & Off",     "Notes"     },
+    };
+    for (const auto &[name, shortName] : shorter)
+        text.replace(name, shortName);
+    return text;
+}
+
 QString worded(const Wording &wording, const pipe_t &pipe, const IPipeNameProvider &names)
 {
     const DetachedPipeContext context(names);
@@ -90,7 +95,59 @@ QString worded(const Wording &wording, const pipe_t &pipe, const IPipeNameProvid
         const IParam *const param = descriptor->findParam(wording.params[i - 1]);
         filled += param->getDisplayValue(pipe).toString() + pieces[i];
     }
-    return filled;
+    return shortened(filled);
+}
+
+// A dash between notes would meet the minus of the lowest octave: "C-1-B3".
+QString noteRange(int low, int high)
+{
+    constexpr int highest = 127;
+    if (low == high)
+        return fullNoteText(low);
+    if (low == 0)
+        return high == highest ? "all notes" : "up to " + fullNoteText(high);
+    return high == highest ? "from " + fullNoteText(low)
+                           : fullNoteText(low) + " to " + fullNoteText(high);
+}
+
+QString remappedNotes(const pipe_t &pipe)
+{
+    using namespace remap_param;
+    const auto note = [&pipe](ParamIndex param) {
+        return std::min(pipe_get_param(pipe, param), 127u);
+    };
+    return QString::fromUtf8("%1\n→ %2")
+        .arg(noteRange(note(inLow), note(inHigh)), noteRange(note(outLow), note(outHigh)));
+}
+
+QString filteredRanges(const pipe_t &pipe, const IPipeNameProvider &names)
+{
+    using namespace range_filter_param;
+    const DetachedPipeContext context(names);
+    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+    const RangeValue list =
+        *editedAs<RangeValue>(descriptor->findParam(ranges)->getEditValue(pipe));
+    const bool isDropping = pipe_get_param(pipe, dropInRange);
+    if (list.items.empty())
+        return isDropping ? "Off" : "Drop all";
+    if (!list.showNotes)
+        return (isDropping ? "Drop " : "Pass ") + rangeListText(list.items, false);
+    QStringList notes;
+    for (const auto [low, high] : list.items)
+        notes << noteRange(low, high);
+    return (isDropping ? "Drop" : "Pass") + QString(notes.size() == 1 ? '\n' : ' ') +
+           notes.join(", ");
+}
+
+// The key has its letter also where notes are numbers, and keeps apart from "7 White Keys".
+QString keyAndScale(const pipe_t &pipe)
+{
+    NoteValue key;
+    key.value = static_cast<int>(pipe_get_param(pipe, note_table_param::base));
+    key.displayType = NoteValue::PitchClass;
+    key.displayStyle = NoteValue::MiddleC4;
+    const QString scale = scaleName(pipe);
+    return noteValueText(key) + (scale.front().isDigit() ? ": " : " ") + scale;
 }
 
 // The channels that are switched on, in a kind that has a parameter for each from `first` on.
@@ -151,7 +208,7 @@ QString transformation(const pipe_t &pipe)
     using namespace transform_param;
     constexpr unsigned drops = 3;
     const auto type = [&pipe](ParamIndex param) {
-        return optionLabel(options::messageTypes, pipe_get_param(pipe, param));
+        return shortened(optionLabel(options::messageTypes, pipe_get_param(pipe, param)));
     };
     return QString::fromUtf8("%1\n→ %2")
         .arg(type(inputType), pipe_get_param(pipe, mode) == drops ? "Drop" : type(outputType));
@@ -198,6 +255,15 @@ QString pipeSummary(const pipe_t &pipe, const IPipeContext &context)
         return portDisplayName(names, pipe_get_port(pipe), PortDir::Output);
     case kind::filterType:
         return droppedTypes(pipe, names);
+    case kind::filterRangeNotes:
+    case kind::filterRangeCC:
+    case kind::filterRangeChannels:
+        return filteredRanges(pipe, names);
+    case kind::noteRemap:
+        return remappedNotes(pipe);
+    case kind::scaleRemap:
+    case kind::noteTable:
+        return findPipeKind(pipe) ? keyAndScale(pipe) : QString();
     case kind::harmonizer:
         return intervals(pipe);
     case kind::microScale:

@@ -14,7 +14,6 @@
 #include <QHelpEvent>
 #include <QMenu>
 #include <QPixmapCache>
-#include <QStatusTipEvent>
 #include <QToolTip>
 
 #include <map>
@@ -124,12 +123,14 @@ void PipelineView::arrange()
         setColumnHidden(column, column >= m_shownColumns);
         setColumnWidth(column, cellWidth);
     }
+    const bool takesNewPipes = m_document->isEditKindAllowed(PipelineModel::AddEdit);
     clearSpans();
     for (int row = 0; row < verticalHeader()->count(); ++row) {
         const bool isComment = table.getRowType(row) == MidiPipelineTableModel::CommentRow;
         setRowHeight(row, qRound((isComment ? commentHeight : cellSize.height()) * scale));
         if (!isPipeline(row))
             setSpan(row, 0, 1, m_shownColumns);
+        setRowHidden(row, row == table.getRowCount() && !takesNewPipes);
     }
 }
 
@@ -140,7 +141,23 @@ void PipelineView::onPresetChanged()
     if (!currentIndex().isValid() && m_document)
         selectionModel()->setCurrentIndex(m_document->index(m_currentCell),
                                           QItemSelectionModel::NoUpdate);
+    selectCurrentItem();
     reportSelectedPipe();
+}
+
+// What has the frame and shows its properties is what Delete removes.
+void PipelineView::selectCurrentItem()
+{
+    const QModelIndex current = currentSourceIndex();
+    if (current.data(PipelineModel::RemovableRole).toBool() && !canRemoveSelection())
+        selectionModel()->select(current, QItemSelectionModel::ClearAndSelect);
+}
+
+void PipelineView::focusInEvent(QFocusEvent *event)
+{
+    QTableView::focusInEvent(event);
+    if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
+        selectCurrentItem();
 }
 
 void PipelineView::reportSelectedPipe()
@@ -212,6 +229,9 @@ QItemSelectionModel::SelectionFlags PipelineView::selectionCommand(const QModelI
                                                                    const QEvent *event) const
 {
     const auto *const mouse = dynamic_cast<const QMouseEvent *>(event);
+    if (mouse && !index.isValid() && event->type() == QEvent::MouseButtonRelease)
+        return QItemSelectionModel::NoUpdate; // a click beside all cells leaves the current one
+                                              // selected
     if (!mouse || mouse->button() != Qt::LeftButton || mouse->modifiers() != Qt::ControlModifier ||
         !selectionModel()->isSelected(index))
         return QTableView::selectionCommand(index, event);
@@ -308,8 +328,14 @@ void PipelineView::addPipe(const pipe_t &pipe)
             return;
         }
     }
-    QStatusTipEvent message(tr("Select a pipeline with room for this pipe."));
-    QApplication::sendEvent(this, &message);
+    emit pipeRefused(adviceOnRefusal(row));
+}
+
+QString PipelineView::adviceOnRefusal(int row) const
+{
+    if (isPipeline(row) || m_document->freePipeSlots() <= 0)
+        return tr("Select a pipeline with room for this pipe.");
+    return tr("A pipeline starts with an Input. This pipe goes after it.");
 }
 
 void PipelineView::contextMenuEvent(QContextMenuEvent *event)

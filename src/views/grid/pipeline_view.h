@@ -32,10 +32,12 @@ public slots:
 signals:
     // Another cell became current, or another pipe stands there.
     void selectedPipeChanged(const QModelIndex &index);
-    void removableChanged(bool canRemove); // of what is selected
+    void removableChanged(bool canRemove);   // of what is selected
+    void pipeRefused(const QString &advice); // from the palette, or dragged over the last row
 
 protected:
     void keyPressEvent(QKeyEvent *event) override;
+    void focusInEvent(QFocusEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
     bool viewportEvent(QEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
@@ -47,6 +49,7 @@ protected:
 
     // Drag and drop: pipeline_view_drag.cpp
     void paintEvent(QPaintEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
     void startDrag(Qt::DropActions actions) override;
     void dragEnterEvent(QDragEnterEvent *event) override;
     void dragMoveEvent(QDragMoveEvent *event) override;
@@ -61,6 +64,8 @@ private:
     void onPresetChanged();
     void reportSelectedPipe();
     void selectCell(const QModelIndex &index);
+    void selectCurrentItem();
+    QString adviceOnRefusal(int row) const;
     QModelIndexList removableItems() const;
     QString toolTipOf(const QModelIndex &cell) const;
     QPixmap pictureOf(const QModelIndex &cell) const;
@@ -81,6 +86,7 @@ private:
         int kind = 0;
     } m_reported;
 
+    QPoint m_grip;   // where the mouse was pressed, within its cell
     QRect m_dropBar; // shows where the drag over the grid would land
     bool m_isForeignDrag = false;
     Qt::DropAction m_dragOutcome = Qt::IgnoreAction;

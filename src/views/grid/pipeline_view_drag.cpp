@@ -14,6 +14,12 @@
 
 #include <utility>
 
+namespace {
+
+constexpr int widestPicture = 300; // of a dragged comment
+
+} // namespace
+
 // The cell under the mouse, or the one beside which it is.
 QModelIndex PipelineView::nearestCell(const QPoint &position) const
 {
@@ -25,10 +31,11 @@ QModelIndex PipelineView::nearestCell(const QPoint &position) const
 
 QPixmap PipelineView::pictureOf(const QModelIndex &cell) const
 {
-    constexpr int widest = 300;
     QStyleOptionViewItem option = viewOptions();
     option.widget = nullptr; // the picture is not the current cell
-    option.rect.setSize(visualRect(cell).size().boundedTo({widest, widest}));
+    option.rect.setSize(visualRect(cell).size());
+    if (!isPipeline(cell.row()))
+        option.rect.setWidth(std::min(option.rect.width(), widestPicture));
     const double pixelRatio = devicePixelRatioF();
     QPixmap picture(option.rect.size() * pixelRatio);
     picture.setDevicePixelRatio(pixelRatio);
@@ -36,6 +43,12 @@ QPixmap PipelineView::pictureOf(const QModelIndex &cell) const
     QPainter painter(&picture);
     itemDelegate()->paint(&painter, option, cell);
     return picture;
+}
+
+void PipelineView::mousePressEvent(QMouseEvent *event)
+{
+    m_grip = event->pos() - visualRect(indexAt(event->pos())).topLeft();
+    QTableView::mousePressEvent(event);
 }
 
 // The base class would clear the dragged cells after a move.
@@ -48,6 +61,7 @@ void PipelineView::startDrag(Qt::DropActions actions)
     auto *const drag = new QDrag(this);
     drag->setMimeData(data);
     drag->setPixmap(pictureOf(cell));
+    drag->setHotSpot({std::min(m_grip.x(), widestPicture), m_grip.y()});
     drag->installEventFilter(this);
     setPipeDragActive(true);
     m_dragOutcome = Qt::IgnoreAction;
@@ -85,6 +99,9 @@ void PipelineView::dragMoveEvent(QDragMoveEvent *event)
                                            event->mimeData(), event->dropAction(), -1, -1, target);
     event->setAccepted(accepts);
     showDropBar(accepts ? dropBar(*event, target) : QRect());
+    const bool isNewRow = target.row() == m_document->table().getRowCount();
+    if (!accepts && isNewRow && event->source() != this && drag::readPipes(*event->mimeData()))
+        emit pipeRefused(adviceOnRefusal(target.row()));
 }
 
 void PipelineView::dragLeaveEvent(QDragLeaveEvent *event)
@@ -143,7 +160,9 @@ QRect PipelineView::dropBar(const QDropEvent &event, const QModelIndex &target) 
     // A row that moves down takes the target's place, and a new comment follows the one it meets.
     const bool landsBelow = movesRow ? source.row < row && row < table.getRowCount()
                                      : comment && table.getRowType(row) == table.CommentRow;
-    return {0, landsBelow ? place.bottom() + 1 : place.top(), viewport()->width(), width};
+    // The last row may be hidden, and then has no rectangle.
+    return {0, landsBelow ? place.bottom() + 1 : rowViewportPosition(row), viewport()->width(),
+            width};
 }
 
 void PipelineView::showDropBar(const QRect &bar)
@@ -158,5 +177,5 @@ void PipelineView::paintEvent(QPaintEvent *event)
 {
     QTableView::paintEvent(event);
     if (!m_dropBar.isEmpty())
-        QPainter(viewport()).fillRect(m_dropBar, palette().color(QPalette::Highlight));
+        QPainter(viewport()).fillRect(m_dropBar, palette().color(QPalette::Text));
 }

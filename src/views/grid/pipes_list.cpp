@@ -33,11 +33,26 @@ void PipesList::addHeading(const QString &text)
 
 void PipesList::onDpiChanged()
 {
-    setIconSize(pipeGroupIconSize());
+    constexpr double signScale = 0.8;
     for (int row = 0; row < count(); ++row) {
-        if (const std::optional<pipe_t> pipe = pipeOf(item(row)))
-            item(row)->setIcon(pipeGroupIcon(*pipe));
+        const std::optional<pipe_t> pipe = pipeOf(item(row));
+        if (!pipe)
+            continue;
+        const QPixmap sign = pipeSign(*pipe, signScale * zoomedDpi(), devicePixelRatioF());
+        QIcon icon(sign);
+        icon.addPixmap(sign, QIcon::Selected); // styles would tint it
+        item(row)->setIcon(icon);
+        setIconSize(sign.size() / sign.devicePixelRatio());
     }
+}
+
+// The base class would go to the first heading, which cannot be current.
+QModelIndex PipesList::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers)
+{
+    if (action != MoveHome)
+        return QListWidget::moveCursor(action, modifiers);
+    scrollToTop();
+    return model()->index(1, 0);
 }
 
 void PipesList::keyPressEvent(QKeyEvent *event)
@@ -58,6 +73,7 @@ void PipesList::startDrag(Qt::DropActions)
     auto *const drag = new QDrag(this);
     drag->setMimeData(data);
     drag->setPixmap(pipePicture(*pipe, currentItem()->text(), devicePixelRatioF()));
+    drag->setHotSpot(QRect({}, pipePictureSize()).center());
     setPipeDragActive(true);
     drag->exec(Qt::CopyAction);
     setPipeDragActive(false);

@@ -21,6 +21,7 @@ signals:
     void pipeChosen(const pipe_t &pipe); // by Enter or a double click: PipelineView::addPipe
 
 protected:
+    QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     void keyPressEvent(QKeyEvent *event) override;
     void startDrag(Qt::DropActions actions) override;
 

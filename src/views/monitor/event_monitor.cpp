@@ -4,6 +4,7 @@
 #include "base/zoom.h"
 #include "views/dialogs/export_file.h"
 #include "views/dialogs/progress_dialog.h"
+#include "views/empty_hint.h"
 #include "views/monitor/event_csv.h"
 #include "views/monitor/event_filter_dialog.h"
 #include "views/monitor/event_monitor_item_delegate.h"
@@ -21,14 +22,15 @@
 namespace {
 
 constexpr Setting<bool> decodesEvents{"event_monitor/decode_events", true};
+constexpr char longestEvent[] = "Ch. 10 Pitch Bend -8192"; // of the usual ones
 constexpr struct {
     EventModel::Column column;
     const char *text; // a sample that sets the first width of the column
     Setting<int> width;
 } columns[] = {
-    {EventModel::Timestamp, " 00:00.000",           {"event_monitor/timestamp_width"}},
-    {EventModel::Type,      "Event",                {"event_monitor/type_width"}     },
-    {EventModel::Incoming,  "Ch. 1 Note On C4 100", {"event_monitor/incoming_width"} },
+    {EventModel::Timestamp, " 00:00.000", {"event_monitor/timestamp_width"}},
+    {EventModel::Type,      "Param Chg.", {"event_monitor/type_width"}     },
+    {EventModel::Incoming,  longestEvent, {"event_monitor/incoming_width"} },
 };
 constexpr struct {
     EventModel::Column side;
@@ -44,6 +46,11 @@ constexpr struct {
 };
 
 constexpr int refreshInterval = 500; // ms
+
+int columnWidth(const QString &text, const QWidget &view)
+{
+    return EventMonitorItemDelegate::cellWidth(text, view) + view.fontMetrics().averageCharWidth();
+}
 
 QTableView *makeTable(EventModel &events)
 {
@@ -65,11 +72,13 @@ QTableView *makeTable(EventModel &events)
     header.setSectionsClickable(false);
     header.setHighlightSections(false);
     header.setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
-    const QFontMetrics metrics = view->fontMetrics();
-    const int space = metrics.averageCharWidth();
-    header.setMinimumSectionSize(4 * space);
+    header.setMinimumSectionSize(4 * view->fontMetrics().averageCharWidth());
     for (const auto &column : columns)
-        header.resizeSection(column.column, metrics.horizontalAdvance(column.text) + space);
+        header.resizeSection(column.column, columnWidth(column.text, *view));
+    showWhileEmpty(
+        *view,
+        EventMonitor::tr(
+            "With a Zentrix connected, the events that pass the selected pipe appear here."));
     return view;
 }
 
@@ -114,6 +123,15 @@ void EventMonitor::layOut()
 
     for (QWidget *const widget : findChildren<QWidget *>())
         widget->installEventFilter(this);
+}
+
+QSize EventMonitor::sizeHint() const
+{
+    int width = 2 * m_view->frameWidth() + m_view->verticalScrollBar()->sizeHint().width() +
+                columnWidth(longestEvent, *m_view);
+    for (const auto &column : columns)
+        width += columnWidth(column.text, *m_view);
+    return {width, QWidget::sizeHint().height()};
 }
 
 void EventMonitor::addEvents(const std::vector<ProbeDecoder::event_t> &events)

@@ -27,6 +27,8 @@ public:
     void setTimeOrigin(quint32 ticks) { m_events.setTimeOrigin(ticks); }
     void clearTimeOrigin() { m_events.setTimeOrigin({}); }
 
+    QSize sizeHint() const override; // wide enough for the usual events
+
     void loadSettings();
     void saveSettings() const;
 

@@ -10,6 +10,8 @@ class EventMonitorItemDelegate final : public QStyledItemDelegate
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
 
+    static int cellWidth(const QString &text, const QWidget &view); // that shows it whole
+
     void paint(QPainter *painter, const QStyleOptionViewItem &option,
                const QModelIndex &index) const override;
 };

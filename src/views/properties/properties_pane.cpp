@@ -1,11 +1,16 @@
 #include "views/properties/properties_pane.h"
 
 #include "base/settings.h"
+#include "model/pipes/kind_table.h"
+#include "views/empty_hint.h"
+#include "views/grid/pipe_icon.h"
 #include "views/properties/param_delegate.h"
 #include "views/properties/pipe_preview.h"
 
 #include <QDataStream>
 #include <QHeaderView>
+#include <QLabel>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QSplitter>
 #include <QToolBar>
@@ -17,7 +22,6 @@ using namespace property;
 namespace {
 
 const Setting<QByteArray> previewSection{"previewSection"};
-constexpr int nameLetters = 18; // that the first column has room for at first
 
 // What a view remembers of its rows, whatever their places are.
 struct ViewState {
@@ -68,6 +72,17 @@ QModelIndex rowOfMapping(const QModelIndex &paramRow, quint16 mapping)
     return paramRow;
 }
 
+// What the names below `parent` need, also those of mappings that are folded away.
+int widestName(const QTreeView &view, const QModelIndex &parent = {})
+{
+    int widest = 0;
+    for (int row = 0; row < view.model()->rowCount(parent); ++row) {
+        const QModelIndex name = view.model()->index(row, NameColumn, parent);
+        widest = std::max({widest, view.sizeHintForIndex(name).width(), widestName(view, name)});
+    }
+    return widest + view.indentation();
+}
+
 QTreeView *makeTable(PipeModel &model)
 {
     auto *const view = new QTreeView;
@@ -76,12 +91,13 @@ QTreeView *makeTable(PipeModel &model)
     view->setModel(&model);
     view->setItemDelegate(new ParamDelegate(view));
     view->setUniformRowHeights(true);
+    view->setIndentation(view->fontMetrics().height());
     view->setTextElideMode(Qt::ElideMiddle); // many a long name differs at its end alone
     QHeaderView &header = *view->header();
     header.setStretchLastSection(false);
     header.setSectionResizeMode(ValueColumn, QHeaderView::Stretch);
     header.setSectionResizeMode(MapColumn, QHeaderView::ResizeToContents);
-    header.resizeSection(NameColumn, nameLetters * view->fontMetrics().averageCharWidth());
+    showWhileEmpty(*view, PropertiesPane::tr("Select a pipe to see its parameters here."));
     return view;
 }
 
@@ -89,28 +105,24 @@ QTreeView *makeTable(PipeModel &model)
 
 PropertiesPane::PropertiesPane(const IPipeNameProvider &names, QWidget *parent)
     : QWidget(parent), m_model(names), m_splitter(new QSplitter(Qt::Vertical)),
-      m_view(makeTable(m_model)), m_actions(new QToolBar)
+      m_view(makeTable(m_model)), m_heading(new QWidget), m_sign(new QLabel), m_name(new QLabel),
+      m_actions(new QToolBar)
 {
     setFocusProxy(m_view);
+    layOut();
 
-    m_splitter->setChildrenCollapsible(false);
-    m_splitter->addWidget(m_view);
-    m_splitter->setStretchFactor(0, 1); // the table gets what the preview does not need
-    auto *const layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->setSpacing(0);
-    layout->addWidget(m_actions);
-    layout->addWidget(m_splitter);
-    m_actions->hide();
-
+    connect(m_splitter, &QSplitter::splitterMoved, this, [this] { m_isPreviewResized = true; });
+    connect(m_view->header(), &QHeaderView::sectionResized, this,
+            [this](int column, int, int width) {
+                if (column == NameColumn && !m_isFitting)
+                    m_chosenNameWidth = width;
+            });
     connect(&m_model, &PipeModel::modelAboutToBeReset, this, [this] { m_stateBefore = state(); });
     connect(&m_model, &PipeModel::pipeShown, this, &PropertiesPane::onPipeShown);
     // Only mappings come as single rows. The user wants to see a new one.
     connect(&m_model, &PipeModel::rowsInserted, m_view, &QTreeView::expand);
-    connect(&m_model, &PipeModel::dataChanged, this, [this] {
-        if (m_preview)
-            m_preview->setPipe(m_model.record());
-    });
+    connect(&m_model, &PipeModel::rowsInserted, this, &PropertiesPane::fitNames);
+    connect(&m_model, &PipeModel::dataChanged, this, &PropertiesPane::onPipeChanged);
     connect(&m_model, &PipeModel::previewResetRequested, this, [this] {
         if (m_preview)
             m_preview->reset();
@@ -121,6 +133,29 @@ PropertiesPane::~PropertiesPane()
 {
     removePreview();
     delete m_splitter; // the view goes before its model
+}
+
+void PropertiesPane::layOut()
+{
+    QFont bold;
+    bold.setBold(true);
+    m_name->setFont(bold);
+    m_name->setObjectName("pipeName");
+    const int space = fontMetrics().height() / 4;
+    auto *const heading = new QHBoxLayout(m_heading);
+    heading->setContentsMargins(0, 0, 0, space);
+    heading->addWidget(m_sign);
+    heading->addWidget(m_name, 1);
+    heading->addWidget(m_actions);
+    m_heading->hide();
+
+    m_splitter->setChildrenCollapsible(false);
+    m_splitter->addWidget(m_view);
+    auto *const layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+    layout->addWidget(m_heading);
+    layout->addWidget(m_splitter, 1);
 }
 
 void PropertiesPane::onPipeShown(bool isAnother)
@@ -134,6 +169,42 @@ void PropertiesPane::onPipeShown(bool isAnother)
     for (const QString &label : actions)
         m_actions->addAction(label, &m_model, [this, label] { m_model.runAction(label); });
     m_actions->setVisible(!actions.isEmpty());
+    m_heading->setVisible(m_model.pipeIndex() != 0);
+    onPipeChanged();
+}
+
+// A parameter can change the sign and the name of its pipe, and the names of other parameters.
+void PropertiesPane::onPipeChanged()
+{
+    const pipe_t &pipe = m_model.record();
+    const double signScale = fontMetrics().height() / 20.0; // a line and a half
+    m_sign->setPixmap(pipeSign(pipe, signScale, devicePixelRatioF()));
+    m_name->setText(getPipeDisplayName(pipe));
+    if (m_preview)
+        m_preview->setPipe(pipe);
+    fitNames();
+}
+
+void PropertiesPane::setNameWidth(int width)
+{
+    m_chosenNameWidth = width;
+    fitNames();
+}
+
+// Most pipes get the same third of the pane, so that the values stay in their place.
+void PropertiesPane::fitNames()
+{
+    const int needed = widestName(*m_view) + fontMetrics().averageCharWidth();
+    const QScopedValueRollback fitting(m_isFitting, true);
+    m_view->setColumnWidth(NameColumn, m_chosenNameWidth > 0
+                                           ? m_chosenNameWidth
+                                           : std::clamp(needed, width() / 3, width() * 3 / 5));
+}
+
+void PropertiesPane::resizeEvent(QResizeEvent *event)
+{
+    QWidget::resizeEvent(event);
+    fitNames();
 }
 
 void PropertiesPane::replacePreview()
@@ -142,14 +213,15 @@ void PropertiesPane::replacePreview()
     m_preview = createPipePreview(m_model.record(), nullptr);
     if (!m_preview)
         return;
+    m_preview->setMinimumHeight(6 * fontMetrics().height()); // a low pane needs its rows more
     m_splitter->addWidget(m_preview);
     if (!m_splitter->restoreState(previewSection.value()))
-        m_splitter->setSizes({height(), 0}); // no higher than it has to be
+        m_splitter->setSizes({2 * height(), height()}); // in proportion: the preview gets a third
 }
 
 void PropertiesPane::removePreview()
 {
-    if (m_preview)
+    if (m_preview && std::exchange(m_isPreviewResized, false))
         previewSection.set(m_splitter->saveState());
     delete m_preview;
 }

@@ -5,12 +5,13 @@
 #include <QWidget>
 
 class PipePreview;
+class QLabel;
 class QSplitter;
 class QToolBar;
 class QTreeView;
 
-// The properties of the selected pipe: its parameters in a table, its actions in a toolbar above
-// and, for some kinds, a drawing of what it does below.
+// The properties of the selected pipe: its parameters in a table, its name and actions above and,
+// for some kinds, a drawing of what it does below.
 class PropertiesPane : public QWidget
 {
     Q_OBJECT
@@ -26,15 +27,29 @@ public:
     QByteArray state() const;
     void restoreState(const QByteArray &state);
 
+    // The column of names fits the pipe shown until the user gives it a width; 0 stands for none.
+    int chosenNameWidth() const { return m_chosenNameWidth; }
+    void setNameWidth(int width);
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
 private:
+    void layOut();
     void onPipeShown(bool isAnother);
+    void onPipeChanged();
+    void fitNames();
     void replacePreview();
     void removePreview();
 
     PipeModel m_model;
     QSplitter *m_splitter;
     QTreeView *m_view;
+    QWidget *m_heading;
+    QLabel *m_sign, *m_name;
     QToolBar *m_actions;
     QPointer<PipePreview> m_preview;
     QByteArray m_stateBefore; // the last reset of the rows
+    int m_chosenNameWidth = 0;
+    bool m_isFitting = false, m_isPreviewResized = false;
 };

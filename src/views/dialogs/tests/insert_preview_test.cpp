@@ -22,6 +22,7 @@ class InsertPreviewTest : public QObject
 private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void waitsUntilThePipesFit();
+    void tellsWhatWillChange();
     void editsACopy_data();
     void editsACopy();
     void takesDefaultNamesFromAMergeAlone_data();
@@ -110,6 +111,28 @@ void InsertPreviewTest::waitsUntilThePipesFit()
     QVERIFY(!insert.isEnabled());
     QTest::keyClick(&preview.window, Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
     QVERIFY(insert.isEnabled());
+}
+
+void InsertPreviewTest::tellsWhatWillChange()
+{
+    constexpr int same = 0, replaced = 1, lost = 2, added = 3;
+    Preset open, preset({"Input"});
+    for (const int port : {same, replaced, lost})
+        open.setName(PresetNames, port, QString("MINE %1").arg(port));
+    preset.setName(PresetNames, same, "MINE 0");
+    preset.setName(PresetNames, replaced, "KEYS");
+    preset.setName(PresetNames, added, "PADS");
+
+    Preview preview(preset, open);
+    const auto &changes = preview.find<QLabel>("lblNameChanges");
+    QVERIFY(changes.isVisible());
+    QCOMPARE(changes.text(), "2 of your port names will change.");
+    QCOMPARE(preview.find<QLabel>("lblRoom").text(), "1 pipe, 0 mappings; room for 100 and 200.");
+    QVERIFY(preview.find<PipelineView>("previewGrid").isRowHidden(1)); // nothing can be added
+
+    preview.window.preset()->setPortNames(PresetNames, open.document.getPortNames(PresetNames),
+                                          true);
+    QVERIFY(!changes.isVisible());
 }
 
 void InsertPreviewTest::editsACopy_data()

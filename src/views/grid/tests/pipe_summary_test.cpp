@@ -1,11 +1,14 @@
 #include "views/grid/pipe_summary.h"
 
+#include "engine/kinds/io_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/document/pipeline_model.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/port_names.h"
+#include "model/pipes/value_texts.h"
 #include "views/grid/pipe_icon.h"
 
+#include <QScopeGuard>
 #include <QTest>
 
 namespace {
@@ -38,7 +41,8 @@ private slots:
     void tellsWhatAPipeDoes();
     void callsPortsByTheirNames();
     void asksTheCatalogForParameters();
-    void hasAPictureOfEveryKind();
+    void namesKeysByTheirLetters();
+    void hasASignOfItsOwnForEveryKind();
 };
 
 void PipeSummaryTest::tellsWhatAPipeDoes_data()
@@ -57,7 +61,8 @@ void PipeSummaryTest::tellsWhatAPipeDoes_data()
     // clang-format off
     row("Input", {{1, 5}}, "USB B");
     row("Output", {{1, 15}}, "Virtual H");
-    row("Note Remap", {{1, 36}, {2, 59}, {3, 60}}, "C2-B3\n→ C4-G9");
+    row("Note Remap", {{1, 36}, {2, 59}, {3, 60}}, "C2 to B3\n→ from C4");
+    row("Note Remap", {{3, 127}, {4, 0}}, "all notes\n→ G9 to C-1");
     row("Channel Remap", {{2, 0}, {3, 15}}, "1-1\n→ 16-16");
     row("CC Remap", {{1, 7}}, "7-127\n→ 0-127");
     row("Filter", {}, "Off");
@@ -80,16 +85,19 @@ void PipeSummaryTest::tellsWhatAPipeDoes_data()
     row("Sustain", {{2, 3}}, "Sostenuto");
     row("Channel Filter", {}, "Off");
     row("Channel Filter", {{1, 1}, {2, 1}, {3, 1}}, "Drop 1-3");
-    row("Limiter", {{2, 10}, {3, 90}}, "Note Velocity\n10-90");
-    row("Transform", {}, "Note On\n→ Control Change");
+    row("Limiter", {{2, 10}, {3, 90}}, "Velocity\n10-90");
+    row("Transform", {}, "Note On\n→ CC");
     row("Transform", {{1, 3}}, "Note On\n→ Drop");
     row("Dispatcher", {{16, 0}, {17, 2}}, "Ping Pong\nCh. 1-15");
     row("Chance", {{2, 30}}, "30%");
     row("Chance", {{6, 1}}, "Velocity");
     row("Randomizer", {{2, 5}, {3, 8}}, "Velocity\n-8 / +5");
     row("Equalizer", {{1, 32}}, "Velocity\n(Note #)\n50/100/100%");
-    row("Rescale", {{1, 1}, {5, 64}}, "Control Change\n0-127\n→ 0-64");
-    row("Note Range Filter", {{1, 1}, {2, 2}, {3, 0x80 | 36}, {4, 48}}, "Drop C2-C3");
+    row("Rescale", {{1, 1}, {5, 64}}, "CC\n0-127\n→ 0-64");
+    row("Note Range Filter", {{1, 1}, {2, 2}, {3, 0x80 | 36}, {4, 48}}, "Drop\nC2 to C3");
+    row("Note Range Filter", {{1, 0}, {2, 2}, {3, 0x80}, {4, 59}}, "Pass\nup to B3");
+    row("Note Range Filter", {{1, 1}, {2, 0}}, "Off");
+    row("CC Range Filter", {{1, 0}, {2, 0}}, "Drop all");
     row("CC Range Filter", {{1, 0}, {2, 1}, {3, 7}}, "Pass 7");
     row("Channel Range Filter", {{2, 0x8001}}, "Drop 1, 16");
     row("Note Repeater", {{1, 24}}, "1/4");
@@ -102,8 +110,8 @@ void PipeSummaryTest::tellsWhatAPipeDoes_data()
     row("CC", {{2, 39}, {16, 1}}, "CC 39");
     row("CC RPN", {{2, 2}}, "RPN 2");
     row("CC NRPN", {{1, 1}, {2, 2}}, "NRPN 130");
-    row("Note to Degree", {{16, 9}}, "A 7 White Keys (Major)");
-    row("Degree to Note", {}, "C 7 White Keys (Major)");
+    row("Note to Degree", {{16, 9}}, "A: 7 White Keys (Major)");
+    row("Degree to Note", {}, "C: 7 White Keys (Major)");
     // clang-format on
 }
 
@@ -138,14 +146,37 @@ void PipeSummaryTest::asksTheCatalogForParameters()
              "CC NRPN\nCutoff");
 }
 
-void PipeSummaryTest::hasAPictureOfEveryKind()
+void PipeSummaryTest::namesKeysByTheirLetters()
+{
+    const auto restore = qScopeGuard([] { setNoteValueDisplay(NoteValue::MiddleC4); });
+    setNoteValueDisplay(NoteValue::Numbers);
+    QCOMPARE(pipeSummary(*pipeFromTypeName("Scale Remap"), detached), "C Chromatic");
+}
+
+void PipeSummaryTest::hasASignOfItsOwnForEveryKind()
 {
     QVERIFY(pipeIcon({}, detached).isNull());
+    std::vector<pipe_t> pipes;
     for (const PipeKind &kind : pipeKinds()) {
-        const pipe_t pipe = kind.makeDefault();
-        const QImage picture = pipeIcon(pipe, detached).pixmap(pipePictureSize()).toImage();
-        // The card is light, and the sign on it dark.
-        QVERIFY2(!picture.isNull() && picture.pixelColor(10, 78).lightness() > 128, kind.name);
+        if (kind.makeDefault().kind() == kind.kind)
+            pipes.push_back(kind.makeDefault());
+    }
+    for (const port_t port : {4, 8})
+        pipes.insert(pipes.end(), {make_input_pipe(port), make_output_pipe(port)});
+
+    QSet<QByteArray> signs{QByteArray()}; // where the ink is, whatever the colour of the tile
+    for (const pipe_t &pipe : pipes) {
+        const QImage tile = pipeSign(pipe, 1, 1).toImage();
+        QByteArray ink;
+        for (int x = 0; x < tile.width(); ++x) {
+            for (int y = 0; y < tile.height(); ++y) {
+                if (const QColor color = tile.pixelColor(x, y);
+                    color.alpha() == 255 && color.lightness() < 50)
+                    ink.append(char(x)).append(char(y));
+            }
+        }
+        QVERIFY2(!signs.contains(ink), qPrintable(pipeLabel(pipe, detached)));
+        signs << ink;
     }
 }
 

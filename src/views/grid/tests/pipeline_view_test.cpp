@@ -15,7 +15,6 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QSignalSpy>
-#include <QStatusTipEvent>
 #include <QTest>
 
 namespace {
@@ -76,7 +75,8 @@ private slots:
     void movesByKeys();
     void followsTheDocument();
     void buildsAPipelineFromThePalette();
-    void saysThatThereIsNoRoom();
+    void saysWhyAPipeIsRefused();
+    void selectsTheCurrentPipe();
     void acceptsDrops_data();
     void acceptsDrops();
     void leavesFilesToTheWindow();
@@ -174,24 +174,40 @@ void PipelineViewTest::buildsAPipelineFromThePalette()
     }
     // What follows the output takes the last place before it.
     QCOMPARE(preset.rows(), QStringList({"Input > Transpose > Chance > Clock > Output", "Input"}));
+
+    palette.setCurrentRow(palette.count() - 1);
+    QTest::keyClick(&palette, Qt::Key_Home);
+    QCOMPARE(palette.currentItem()->text(), "Input");
 }
 
-void PipelineViewTest::saysThatThereIsNoRoom()
+void PipelineViewTest::saysWhyAPipeIsRefused()
 {
-    struct StatusBar final : QWidget {
-        bool event(QEvent *event) override
-        {
-            if (event->type() == QEvent::StatusTip)
-                text = static_cast<QStatusTipEvent *>(event)->tip();
-            return QWidget::event(event);
-        }
-        QString text;
-    } window;
     ShownPreset preset;
-    preset.view.setParent(&window);
-    preset.view.addPipe(*pipeFromTypeName("Transpose"));
-    QCOMPARE(window.text, "Select a pipeline with room for this pipe.");
-    preset.view.setParent(nullptr);
+    QSignalSpy refused(&preset.view, &PipelineView::pipeRefused);
+    const auto add = [&](const char *kind) {
+        preset.view.addPipe(*pipeFromTypeName(kind));
+        return refused.isEmpty() ? QString() : refused.takeLast().first().toString();
+    };
+    QCOMPARE(add("Transpose"), "A pipeline starts with an Input. This pipe goes after it.");
+    QCOMPARE(add("Input"), "");
+    QCOMPARE(add("Output"), "");
+    QCOMPARE(add("Output"), "Select a pipeline with room for this pipe.");
+}
+
+void PipelineViewTest::selectsTheCurrentPipe()
+{
+    ShownPreset preset({"Input > Transpose", "Clock"});
+    QVERIFY(preset.view.canRemoveSelection());
+
+    preset.view.clearSelection();
+    QFocusEvent tab(QEvent::FocusIn, Qt::TabFocusReason);
+    QApplication::sendEvent(&preset.view, &tab);
+    QVERIFY(preset.view.canRemoveSelection());
+
+    preset.click(0, 1);
+    QTest::mouseClick(preset.view.viewport(), Qt::LeftButton, {}, {400, 500}); // below all rows
+    preset.press(Qt::Key_Delete);
+    QCOMPARE(preset.rows(), QStringList({"Input", "Clock"}));
 }
 
 void PipelineViewTest::acceptsDrops_data()
@@ -257,6 +273,7 @@ void PipelineViewTest::keepsWhatNobodyTakes()
 void PipelineViewTest::dragsTheSelectedPipeWithCtrl()
 {
     ShownPreset preset({"Input > Transpose"});
+    preset.view.clearSelection();
     for (const bool isSelected : {true, false, true}) {
         preset.click(0, 1, Qt::ControlModifier);
         QCOMPARE(preset.view.canRemoveSelection(), isSelected);

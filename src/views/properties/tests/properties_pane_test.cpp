@@ -7,6 +7,7 @@
 #include "views/properties/pipe_preview.h"
 
 #include <QAction>
+#include <QLabel>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTest>
@@ -25,6 +26,8 @@ private slots:
     void showsNewMappings();
     void keepsItsPlaceWhenRowsChange();
     void goesToTheParameterThatChangedTheRows();
+    void tellsWhatItShows();
+    void keepsTheWidthThatTheUserChose();
     void actionsEditThePipe();
     void previewsSomeKinds_data();
     void previewsSomeKinds();
@@ -113,6 +116,33 @@ void PropertiesPaneTest::goesToTheParameterThatChangedTheRows()
     change(degreeCount, 5);
     QCOMPARE(currentParam(), degreeCount);
     QVERIFY(!m_pane->model().indexOfParam(6).isValid());
+}
+
+void PropertiesPaneTest::tellsWhatItShows()
+{
+    const auto isBlank = [this] {
+        const QImage picture = m_pane->view().viewport()->grab().toImage();
+        QImage blank = picture;
+        blank.fill(picture.pixel(0, 0));
+        return picture == blank;
+    };
+    const auto &name = *m_pane->findChild<QLabel *>("pipeName");
+    QVERIFY(!isBlank() && !name.isVisible());
+    show("Limiter");
+    QVERIFY(name.isVisible());
+    QCOMPARE(name.text(), "Limiter");
+    m_pane->model().setPipe(0, &m_document);
+    QVERIFY(!isBlank() && !name.isVisible());
+}
+
+void PropertiesPaneTest::keepsTheWidthThatTheUserChose()
+{
+    show("Transform");
+    QCOMPARE(m_pane->chosenNameWidth(), 0);
+    m_pane->view().setColumnWidth(NameColumn, 77);
+    show("Transpose");
+    QCOMPARE(m_pane->view().columnWidth(NameColumn), 77);
+    QCOMPARE(m_pane->chosenNameWidth(), 77);
 }
 
 void PropertiesPaneTest::actionsEditThePipe()
