@@ -117,6 +117,7 @@ void EditorProgramTest::rendersTheAccount_data()
     QTest::addColumn<QString>("firstEntry");
     QTest::newRow("account-signed-out") << true << true << "&Sign In";
     QTest::newRow("account-signing-in") << false << true << "&Sign In";
+    QTest::newRow("account-cancelling") << false << true << "&Sign In";
     QTest::newRow("account-keyring-unavailable") << false << false << "&Sign In";
     QTest::newRow("account-signed-in") << false << false << "Signed in as: Test User";
 }

@@ -18,10 +18,10 @@ QJsonValue cutDown(const QJsonValue &actual, const QJsonValue &pattern)
 
 } // namespace
 
-McpClient::McpClient()
+McpClient::McpClient(const QString &program, const QStringList &arguments)
 {
     m_program.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-    m_program.start(mcpProgramPath(), QStringList());
+    m_program.start(program, arguments);
 }
 
 void McpClient::write(const QByteArray &bytes)

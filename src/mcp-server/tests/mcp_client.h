@@ -5,11 +5,14 @@
 #include <QProcess>
 #include <QTest>
 
-// An AI client with a zentrix-mcp of its own. JSON is written with ' for ".
+QString mcpProgramPath();
+
+// An AI client with an MCP server of its own. JSON is written with ' for ".
 class McpClient
 {
 public:
-    McpClient();
+    explicit McpClient(const QString &program = mcpProgramPath(),
+                       const QStringList &arguments = {});
     ~McpClient() { finish(); }
 
     void write(const QByteArray &bytes); // as they are
@@ -31,7 +34,6 @@ private:
     QProcess m_program;
 };
 
-QString mcpProgramPath();
 QJsonObject json(QByteArray text); // with ` for an apostrophe
 
 // Compact text of those members of `actual`, at any depth, that `pattern` has too.

@@ -1,0 +1,238 @@
+#include "account/secret_store.h"
+#include "mcp-server/tests/mcp_client.h"
+#include "product.h"
+#include "testing/files.h"
+#include "testing/services/collector.h"
+#include "testing/services/fake_augury.h"
+#include "testing/services/private_keyring.h"
+#include "testing/services/test_account.h"
+#include "testing/services/web_host.h"
+#include "testing/simulator/simulated_device.h"
+
+#include <QJsonDocument>
+#include <QSettings>
+
+namespace {
+
+constexpr int patience = 60'000; // ms
+
+#define EVENTUALLY(condition) QVERIFY(QTest::qWaitFor([&] { return bool(condition); }, patience))
+
+int portOf(const char *origin) { return QUrl(origin).port(); }
+
+bool run(const QString &program, const QStringList &arguments)
+{
+    QProcess process;
+    process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    process.start(program, arguments);
+    return process.waitForFinished(patience) && process.exitCode() == 0;
+}
+
+// A new user's home, and a screen. Every program that is started from now on gets both.
+class Desktop
+{
+public:
+    Desktop()
+    {
+        qputenv("HOME", m_home.path().toUtf8());
+        for (const char *const name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+            qunsetenv(name);
+        m_screen.start("Xvfb", {"-displayfd", "1", "-noreset"});
+        m_screen.waitForReadyRead(patience);
+        qputenv("DISPLAY", ':' + m_screen.readLine().trimmed());
+        qputenv("QT_QPA_PLATFORM", "xcb");
+    }
+    ~Desktop()
+    {
+        m_screen.terminate();
+        m_screen.waitForFinished();
+    }
+
+    QString path(const QString &inHome) const { return m_home.filePath(inHome); }
+    static bool press(const QString &keys, const QString &windowTitle)
+    {
+        return run("xdotool", {"search", "--sync", "--onlyvisible", "--name", windowTitle,
+                               "windowfocus", "--sync", "key", "--window", "0", keys});
+    }
+
+    // Those that were started from a file in the home
+    QStringList runningPrograms() const
+    {
+        QStringList programs;
+        for (const QString &process : QDir("/proc").entryList({"[0-9]*"}))
+            programs << QFile::symLinkTarget("/proc/" + process + "/exe");
+        return programs.filter(m_home.path());
+    }
+
+private:
+    const QTemporaryDir m_home;
+    QProcess m_screen;
+};
+
+QJsonObject resultOf(const QJsonObject &reply)
+{
+    return reply["result"]["structuredContent"].toObject();
+}
+
+} // namespace
+
+// A musician's first evening: the four programs as they are installed, each a process of its own,
+// with a simulated Zentrix, a real keyring and stand-ins for the maker's services. Each step builds
+// on those before it.
+class JourneyTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void initTestCase();
+    void linksAClient();
+    void signsIn();
+    void startsTheEditor();
+    void patchesWhatTheDevicePlays();
+    void asksAugury();
+    void endsAndLeavesNothingBehind();
+
+private:
+    McpClient &startServer(std::optional<McpClient> &client, const QString &name) const;
+    QByteArray revision();
+    QString discoveryRecord() const;
+
+    const Desktop m_desktop;
+    const PrivateKeyring m_keyring;
+    SimulatedDevice m_device;
+    AccountService m_accounts{portOf(product::accountSite)};
+    FakeAugury m_augury{LoopbackServer::Plain, portOf(product::augurySite)};
+    WebHost m_webHost{LoopbackServer::Plain, portOf(product::updateSite)};
+    Collector m_collector{KeyPair("keys/telemetry.pem"), LoopbackServer::Plain,
+                          portOf(product::telemetrySite)};
+    QProcess m_editor;
+    std::optional<McpClient> m_mcp, m_auguryClient;
+};
+
+// With the command that the client's own file names
+McpClient &JourneyTest::startServer(std::optional<McpClient> &client, const QString &name) const
+{
+    const QJsonValue entry =
+        QJsonDocument::fromJson(fileBytes(m_desktop.path(".cursor/mcp.json")))["mcpServers"][name];
+    return client.emplace(entry["command"].toString(), entry["args"].toVariant().toStringList());
+}
+
+QByteArray JourneyTest::revision()
+{
+    return QByteArray::number(m_mcp->read("current-preset")["revision"].toInt());
+}
+
+QString JourneyTest::discoveryRecord() const
+{
+    return m_desktop.path(".local/share/Vornik/Zentrix Editor/mcp/current-editor.json");
+}
+
+void JourneyTest::initTestCase()
+{
+    QVERIFY(run(ZX_CMAKE, {"--install", ".", "--prefix", m_desktop.path(".local")}));
+    QVERIFY(QFile::exists(m_desktop.path(".local/share/zentrix-editor/help/index.html")));
+}
+
+void JourneyTest::linksAClient()
+{
+    QVERIFY(QDir().mkpath(m_desktop.path(".cursor")));
+    QVERIFY(run(m_desktop.path(".local/bin/zentrix-mcp-config"), {"install", "--tool", "cursor"}));
+    startServer(m_mcp, "zentrix-mcp").initialize("{}");
+    COMPARE_MEMBERS(m_mcp->read("status"), "{'editorAvailable':false}");
+    QCOMPARE(m_desktop.runningPrograms(), QStringList{m_desktop.path(".local/bin/zentrix-mcp")});
+}
+
+void JourneyTest::signsIn()
+{
+    const auto keyring = zxaccount::createPlatformSecrets();
+    QVERIFY(signInThroughBrowser({zxaccount::defaultConfig(), *keyring}));
+    // The two services of the maker know of each other.
+    m_accounts.intercept("augury-credentials", [this](AccountService::Reply &reply) {
+        const QJsonValue answer = reply.body, first = answer["bootstrap"];
+        if (first.isObject())
+            m_augury.enrol(first["installationId"].toString(), first["keyThumbprint"].toString(),
+                           first["chainToken"].toString());
+        m_augury.acceptOnly(answer["augury"]["token"].toString());
+    });
+}
+
+void JourneyTest::startsTheEditor()
+{
+    const QByteArray feed = signedFeed(FeedContent().json(), KeyPair("keys/feed.pem"));
+    m_webHost.put(WebHost::feedPath, {feed});
+    QSettings settings(m_desktop.path(".config/Vornik/Zentrix Editor.conf"), QSettings::IniFormat);
+    settings.setValue("version3/editorVersion", product::version); // no "What's New?"
+    settings.sync();
+
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("LD_PRELOAD", QFileInfo("bin/libsimulated-ports.so").absoluteFilePath());
+    environment.insert("ASAN_OPTIONS", "verify_asan_link_order=0"); // That library comes first.
+    m_editor.setProcessEnvironment(environment);
+    m_editor.setProcessChannelMode(QProcess::ForwardedChannels);
+    m_editor.start(m_desktop.path(".local/bin/zentrix-editor"), QStringList());
+
+    EVENTUALLY((settings.sync(), settings.value("version3/whatsNew") == feed));
+    EVENTUALLY(QFile::exists(discoveryRecord()));
+    COMPARE_MEMBERS(m_mcp->read("status"), "{'editorAvailable':true,'editor':{'signedIn':true}}");
+}
+
+void JourneyTest::patchesWhatTheDevicePlays()
+{
+    // On a busy machine a search can miss the device.
+    const QByteArray device = "{'serial':'ZX-0000001','confirmReplace':true}";
+    EVENTUALLY(resultOf(m_mcp->call("connect", device))["connected"] == true);
+    const QByteArray patch = "[{'op':'add','path':'/rows/-','value':{'rowType':'pipeline','pipes':["
+                             "{'type':'Input'},{'type':'Transpose','parameters':{'semitones':-12}},"
+                             "{'type':'Output'}]}}]";
+    COMPARE_MEMBERS(resultOf(m_mcp->call("preset_patch", "{'expectedRevision':" + revision() +
+                                                             ",'patch':" + patch + "}")),
+                    "{'ok':true}");
+    COMPARE_MEMBERS(resultOf(m_mcp->call("set_probe_slot", "{'expectedRevision':" + revision() +
+                                                               ",'slot':1,'address':[[0,1]]}")),
+                    "{'ok':true}");
+
+    m_device.with([](SimulatedMemory &memory) { memory.receive(midi_event_t::noteOn(0, 60, 90)); });
+    const auto heard = [this] {
+        return resultOf(m_mcp->call("read_probe_events", "{'slot':1}"))["groups"].toArray();
+    };
+    EVENTUALLY(!heard().isEmpty());
+    const QJsonValue group = heard().first();
+    COMPARE_MEMBERS(group["source"], "{'direction':'input','midi':{'note':60}}");
+    COMPARE_MEMBERS(group["children"][0], "{'direction':'output','midi':{'note':48}}");
+}
+
+void JourneyTest::asksAugury()
+{
+    McpClient &client = startServer(m_auguryClient, "zentrix-augury");
+    const auto ask = [&client](const QByteArray &text) {
+        QJsonObject message = client.call("search", "{'text':'" + text + "'}");
+        while (message.contains("method")) // progress
+            message = client.next();
+        return QJsonValue(message)["result"]["content"][0]["text"].toString();
+    };
+    EVENTUALLY(ask("first") == "first"); // once the editor has fetched the credential
+
+    m_augury.acceptOnly("another"); // Now the editor must renew it.
+    QCOMPARE(ask("second"), "second");
+    QCOMPARE(m_augury.executed(), QStringList({"first", "second"}));
+    QCOMPARE(m_accounts.installation().credentialRevision, 2);
+}
+
+void JourneyTest::endsAndLeavesNothingBehind()
+{
+    QVERIFY(Desktop::press("ctrl+q", "Zentrix Editor$"));
+    QVERIFY(Desktop::press("alt+d", "^Unsaved Changes"));
+    QVERIFY(m_editor.waitForFinished(patience));
+    QCOMPARE(m_editor.exitStatus(), QProcess::NormalExit);
+    QCOMPARE(m_editor.exitCode(), 0);
+    QVERIFY(!QFile::exists(discoveryRecord()));
+    QVERIFY(m_mcp->finish() && m_auguryClient->finish());
+    QCOMPARE(m_desktop.runningPrograms(), QStringList());
+
+    const QStringList events = m_collector.eventNames();
+    for (const char *const name : {"launch", "on_initialized", "connect", "la_req", "exit"})
+        QVERIFY2(events.contains(name), qPrintable(name + (" among " + events.join(' '))));
+}
+
+QTEST_GUILESS_MAIN(JourneyTest)
+#include "journey_test.moc"
