@@ -27,10 +27,12 @@ bool checkAuthToken(const ApiRun &run, const httplib::Request &request)
     return false;
 }
 
+ApiReply unauthorized() { return apiError(HttpStatus::Unauthorized, "Unauthorized."); }
+
 ApiReply answer(ApiRun &run, const Route &route, const httplib::Request &http)
 {
     if (!(route.flags & Route::Open) && !checkAuthToken(run, http))
-        return apiError(HttpStatus::Unauthorized, "Unauthorized.");
+        return unauthorized();
     if (run.isStopped())
         return ApiRun::stoppedReply();
     ApiRequest request{{}, QByteArray::fromStdString(http.body)};
@@ -39,15 +41,19 @@ ApiReply answer(ApiRun &run, const Route &route, const httplib::Request &http)
     return route.answer(run, request);
 }
 
-void writeJsonReply(httplib::Response &response, const Route &route, const ApiReply &reply)
+void writeJsonReply(httplib::Response &response, const ApiReply &reply)
 {
     response.status = static_cast<int>(reply.status);
-    if (route.flags & Route::NoStore)
-        response.set_header("Cache-Control", "no-store");
     if (reply.retryAfter > 0)
         response.set_header("Retry-After", std::to_string(reply.retryAfter));
     const QByteArray body = QJsonDocument(reply.body).toJson(QJsonDocument::Compact);
     response.set_content(body.constData(), body.size(), "application/json");
+}
+
+// The library's limit holds neither for a body in chunks nor for what a packed one unpacks to.
+bool hasBodyOfUnknownSize(const httplib::Request &request)
+{
+    return request.has_header("Content-Encoding") || request.has_header("Transfer-Encoding");
 }
 
 void configureRoutes(httplib::Server &server, const std::shared_ptr<ApiRun> &run)
@@ -56,9 +62,17 @@ void configureRoutes(httplib::Server &server, const std::shared_ptr<ApiRun> &run
         run->statistics.recordRequest(QString::fromStdString(request.method),
                                       QString::fromStdString(request.path), response.status);
     });
+    server.set_pre_routing_handler([run](const httplib::Request &in, httplib::Response &out) {
+        if (!hasBodyOfUnknownSize(in) || checkAuthToken(*run, in))
+            return httplib::Server::HandlerResponse::Unhandled;
+        writeJsonReply(out, unauthorized());
+        return httplib::Server::HandlerResponse::Handled;
+    });
     for (const Route &route : apiRoutes()) {
         const auto serve = [run, &route](const httplib::Request &in, httplib::Response &out) {
-            writeJsonReply(out, route, answer(*run, route, in));
+            if (route.flags & Route::NoStore)
+                out.set_header("Cache-Control", "no-store");
+            writeJsonReply(out, answer(*run, route, in));
         };
         if (route.method == std::string_view("GET"))
             server.Get(route.path, serve);

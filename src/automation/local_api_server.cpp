@@ -11,8 +11,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto summaryPeriod = 5min;
-// An idle connection ends after 5 s. A client that holds on longer must not keep the editor open.
-constexpr auto longestClosing = 6s;
+// Enough for the last answers. A client that holds on must not keep the editor open.
+constexpr auto longestClosing = 500ms;
 
 bool writeDiscoveryRecord(const ApiRun &run, const QString &baseUrl)
 {

@@ -67,6 +67,7 @@ class LocalApiServerTest : public QObject
 
 private slots:
     void opensToItsTokenAlone();
+    void readsNoEndlessBodyOfAStranger();
     void answers_data();
     void answers();
     void renewsCredential();
@@ -102,6 +103,21 @@ void LocalApiServerTest::opensToItsTokenAlone()
                  "no-store");
     }
     QCOMPARE(at.renewed, "");
+}
+
+// The answer comes although the body never does.
+void LocalApiServerTest::readsNoEndlessBodyOfAStranger()
+{
+    const Served at;
+    for (const char *const form : {"Content-Encoding: gzip", "Transfer-Encoding: chunked"}) {
+        QProcess stranger;
+        stranger.start("bash",
+                       {"-c", R"(exec 3<>/dev/tcp/127.0.0.1/$0; printf "$1" >&3; head -1 <&3)",
+                        QString::number(QUrl(at.client.editor.baseUrl).port()),
+                        QString("POST /api/v1/connect HTTP/1.1\r\n%1\r\n\r\n").arg(form)});
+        QVERIFY(stranger.waitForFinished());
+        QCOMPARE(stranger.readAll(), "HTTP/1.1 401 Unauthorized\r\n");
+    }
 }
 
 void LocalApiServerTest::answers_data()
