@@ -46,6 +46,7 @@ CallbackServer::CallbackServer(const QString &state, const std::atomic<bool> &ca
       m_server(std::make_unique<httplib::Server>())
 {
     keepPortExclusive(*m_server);
+    reserveStackForRequests();
     // The end of the sign-in waits for every connection that the browser keeps open.
     m_server->set_keep_alive_max_count(1);
     m_server->set_keep_alive_timeout(1);

@@ -87,6 +87,7 @@ std::optional<ApiListener> ApiListener::start(const std::shared_ptr<ApiRun> &run
 {
     const auto server = std::make_shared<httplib::Server>();
     keepPortExclusive(*server);
+    reserveStackForRequests();
     server->set_payload_max_length(maxBodyBytes);
     server->set_keep_alive_max_count(requestsPerConnection);
     server->set_tcp_nodelay(true); // A reply is two writes; the second would wait 40 ms.

@@ -7,6 +7,8 @@
 
 #include <csignal>
 
+#include <pthread.h>
+
 namespace {
 
 QByteArray findCaBundle()
@@ -67,4 +69,17 @@ void keepPortExclusive(httplib::Server &server)
         const int on = 1;
         setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     });
+}
+
+void reserveStackForRequests()
+{
+    constexpr std::size_t needed = 8 << 20;
+    pthread_attr_t attributes;
+    if (pthread_getattr_default_np(&attributes) != 0)
+        return;
+    std::size_t size = 0;
+    pthread_attr_getstacksize(&attributes, &size);
+    pthread_attr_setstacksize(&attributes, std::max(size, needed));
+    pthread_setattr_default_np(&attributes);
+    pthread_attr_destroy(&attributes);
 }

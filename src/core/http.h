@@ -36,3 +36,7 @@ std::unique_ptr<httplib::Client> makeHttpClient(const QByteArray &origin,
 // Call before binding. The library would let other programs of the user listen on the same port,
 // and they would get a share of the requests.
 void keepPortExclusive(httplib::Server &server);
+
+// Call before a server starts its threads. The library matches a "Range" header by recursion, which
+// takes up to 5 MiB of stack; a thread gets only 2 MiB where the user's stack limit is "unlimited".
+void reserveStackForRequests();

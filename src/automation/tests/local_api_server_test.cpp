@@ -70,6 +70,7 @@ private slots:
     void readsNoEndlessBodyOfAStranger();
     void answers_data();
     void answers();
+    void survivesLongRangeHeader();
     void renewsCredential();
     void tellsSessionsOfChanges();
     void stopsWhateverWaits();
@@ -166,6 +167,18 @@ void LocalApiServerTest::answers()
     const ApiClient::Reply reply = at.client.call(path, body);
     QTEST(reply["error"].toString(), "error");
     QTEST(reply.status, "status");
+}
+
+void LocalApiServerTest::survivesLongRangeHeader()
+{
+    pthread_attr_t smallStack; // as under "ulimit -s unlimited"
+    pthread_attr_init(&smallStack);
+    pthread_attr_setstacksize(&smallStack, 2 << 20);
+    QCOMPARE(pthread_setattr_default_np(&smallStack), 0);
+    Served at;
+    httplib::Headers headers;
+    headers.emplace("Range", "bytes=" + std::string(8000, '1') + '-');
+    QVERIFY(httplib::Client(at.client.editor.baseUrl.toStdString()).Get("/healthz", headers));
 }
 
 void LocalApiServerTest::renewsCredential()
