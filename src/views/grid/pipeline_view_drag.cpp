@@ -63,6 +63,11 @@ void PipelineView::startDrag(Qt::DropActions actions)
     drag->setPixmap(pictureOf(cell));
     drag->setHotSpot({std::min(m_grip.x(), widestPicture), m_grip.y()});
     drag->installEventFilter(this);
+    // An AI client may replace the preset meanwhile: the dragged cell then holds something else.
+    connect(m_document, &PipelineModel::presetAboutToBeReplaced, drag, [this] {
+        m_dragOutcome = Qt::IgnoreAction;
+        QDrag::cancel();
+    });
     setPipeDragActive(true);
     m_dragOutcome = Qt::IgnoreAction;
     m_dragOutcome = drag->exec(actions, Qt::MoveAction);
