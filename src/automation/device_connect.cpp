@@ -33,17 +33,16 @@ struct Attempt {
         const bool isConnected = bench.sync().isSynced();
         const QJsonValue current =
             isConnected ? apiDeviceInfo(bench.currentDevice(), true) : QJsonValue();
-        return apiOk({
-            {"connected",         isConnected         },
-            {"connectInProgress", name == state::busy },
-            {"device",            apiDeviceInfo(target, false)},
-            {"currentDevice",                   current                        },
-            {"unsavedChanges",                   apiModificationFlags(endangered)},
-            {"state",                   name                                 },
-            {"requiresConfirmation",                   name == state::confirmationRequired},
-            {"applied",                   name == state::applied || name == state::equivalentApplied                                              },
-            {"equivalent",                   name == state::equivalentApplied}
-        });
+        return apiOk()
+            .with("connected", isConnected)
+            .with("connectInProgress", name == state::busy)
+            .with("device", apiDeviceInfo(target, false))
+            .with("currentDevice", current)
+            .with("unsavedChanges", apiModificationFlags(endangered))
+            .with("state", name)
+            .with("requiresConfirmation", name == state::confirmationRequired)
+            .with("applied", name == state::applied || name == state::equivalentApplied)
+            .with("equivalent", name == state::equivalentApplied);
     }
 
     ApiReply failure(const QString &name, const QString &code, const QString &text,

@@ -23,12 +23,14 @@ QJsonObject pipePortOptionsJson(const ApiEditor &editor, pipe_id_t id)
 
     QJsonArray ports;
     for (port_t port = 0; port < portCount; ++port) {
+        const QString name = portDisplayName(editor.bench.names(), port, direction);
+        const char *const kind = portKind(port) == PortKind::Virtual ? "virtual" : "physical";
         ports << QJsonObject{
-            {"id",                                                          port},
-            {"name",                                                        portDisplayName(editor.bench.names(),port, direction)},
-            {"kind",                                                   portKind(port) == PortKind::Virtual ? "virtual" : "physical"},
-            {"allowed",allowed[port]},
-            {"selected",                                                                                                  port == selected                                                                                                    }
+            {"id",       port            },
+            {"name",     name            },
+            {"kind",     kind            },
+            {"allowed",  allowed[port]   },
+            {"selected", port == selected}
         };
     }
     QJsonObject options{

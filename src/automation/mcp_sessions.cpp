@@ -126,9 +126,8 @@ void McpSessions::pruneIdleSessions()
 
 ApiReply McpSessions::feed(quint64 sinceSeq, const QSet<QString> &uris) const
 {
-    return apiOk({
-        {"sinceSeq", QString::number(sinceSeq)},
-        {                                   "latestSeq",                                     QString::number(m_latestSeq)                 },
-        { "changedResources", changedResources(sinceSeq,                                    m_latestSeq, uris)}
-    });
+    return apiOk()
+        .with("sinceSeq", QString::number(sinceSeq))
+        .with("latestSeq", QString::number(m_latestSeq))
+        .with("changedResources", changedResources(sinceSeq, m_latestSeq, uris));
 }

@@ -135,16 +135,15 @@ ApiReply applySetPortNames(PipelineModel &document, const QJsonObject &body)
 ApiReply apiPortNames(ApiEditor &editor)
 {
     const IPipeNameProvider &names = editor.bench.names();
-    return apiOk({
-        {"revision",                      apiRevision(editor.document())              },
-        {"connected",                     editor.bench.sync().isSynced()              },
-        {"presetPortNames",               portNameSetJson(names,                        IPipeNameProvider::PresetName)},
-        {"defaultPortNames",                               portNameSetJson(names,                                                          IPipeNameProvider::DeviceName)},
-        {"effectivePortNames", portNameSetJson(names,IPipeNameProvider::AnyName)},
-        {"portNameOverrideOrder",          QJsonArray{"built_in", "default", "preset"}                                       },
-        {"portNameUtf8BytesTotal",         portNameByteLimit},
-        {"portSummaryTable",        portSummaryTable()                          }
-    });
+    return apiOk()
+        .with("revision", apiRevision(editor.document()))
+        .with("connected", editor.bench.sync().isSynced())
+        .with("presetPortNames", portNameSetJson(names, IPipeNameProvider::PresetName))
+        .with("defaultPortNames", portNameSetJson(names, IPipeNameProvider::DeviceName))
+        .with("effectivePortNames", portNameSetJson(names, IPipeNameProvider::AnyName))
+        .with("portNameOverrideOrder", QJsonArray{"built_in", "default", "preset"})
+        .with("portNameUtf8BytesTotal", portNameByteLimit)
+        .with("portSummaryTable", portSummaryTable());
 }
 
 ApiReply apiSetPortNames(ApiEditor &editor, const QJsonObject &body)
