@@ -28,9 +28,9 @@ constexpr struct {
     const char *text; // a sample that sets the first width of the column
     Setting<int> width;
 } columns[] = {
-    {EventModel::Timestamp, " 00:00.000", {"event_monitor/timestamp_width"}},
-    {EventModel::Type,      "Param Chg.", {"event_monitor/type_width"}     },
-    {EventModel::Incoming,  longestEvent, {"event_monitor/incoming_width"} },
+    {EventModel::Timestamp, " 00:00.000",        {"event_monitor/timestamp_width"}},
+    {EventModel::Type,      "Mapped Event Drop", {"event_monitor/type_width"}     },
+    {EventModel::Incoming,  longestEvent,        {"event_monitor/incoming_width"} },
 };
 constexpr struct {
     EventModel::Column side;

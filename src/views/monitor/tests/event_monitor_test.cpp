@@ -8,6 +8,7 @@
 #include "model/pipes/kind_table.h"
 #include "testing/modal_dialog.h"
 #include "testing/probed_events.h"
+#include "views/monitor/event_monitor_item_delegate.h"
 #include "views/monitor/event_texts.h"
 #include "views/properties/pipe_model.h"
 
@@ -31,6 +32,7 @@ private slots:
     void initTestCase() { createSettings()->clear(); }
     void showsLines_data();
     void showsLines();
+    void cutsNoUsualText();
     void readsMidi();
     void namesParameters();
     void countsTimeFromTheOrigin();
@@ -163,6 +165,22 @@ void EventMonitorTest::showsLines()
         QTest::qWait(60);
     }
     QTRY_COMPARE(shown.rows(), rows);
+}
+
+void EventMonitorTest::cutsNoUsualText()
+{
+    ShownMonitor shown;
+    shown.monitor.resize(shown.monitor.sizeHint().width(), 300);
+    shown.add("0 dropped cc 100 127, 1 in on 61 ch16, 1 out on 61 ch16, 2 tick cc 100 127");
+    QTRY_COMPARE(shown.rows().size(), 3);
+    const QTableView &view = shown.view();
+    for (int row = 0; row < view.model()->rowCount(); ++row) {
+        for (int column = 0; column < EventModel::ColumnCount; ++column) {
+            const QString text = view.model()->index(row, column).data().toString();
+            QVERIFY2(EventMonitorItemDelegate::cellWidth(text, view) <= view.columnWidth(column),
+                     qPrintable(text));
+        }
+    }
 }
 
 void EventMonitorTest::readsMidi()
