@@ -128,9 +128,9 @@ void PipelineView::arrange()
     for (int row = 0; row < verticalHeader()->count(); ++row) {
         const bool isComment = table.getRowType(row) == MidiPipelineTableModel::CommentRow;
         setRowHeight(row, qRound((isComment ? commentHeight : cellSize.height()) * scale));
-        if (!isPipeline(row))
-            setSpan(row, 0, 1, m_shownColumns);
         setRowHidden(row, row == table.getRowCount() && !takesNewPipes);
+        if (!isPipeline(row) && !isRowHidden(row)) // Qt paints a span also in a hidden row
+            setSpan(row, 0, 1, m_shownColumns);
     }
 }
 

@@ -128,7 +128,13 @@ void InsertPreviewTest::tellsWhatWillChange()
     QVERIFY(changes.isVisible());
     QCOMPARE(changes.text(), "2 of your port names will change.");
     QCOMPARE(preview.find<QLabel>("lblRoom").text(), "1 pipe, 0 mappings; room for 100 and 200.");
-    QVERIFY(preview.find<PipelineView>("previewGrid").isRowHidden(1)); // nothing can be added
+
+    // Nothing can be added, so no empty card follows the pipeline.
+    const auto &grid = preview.find<PipelineView>("previewGrid");
+    const QImage below = grid.viewport()->grab({0, grid.rowHeight(0), -1, -1}).toImage();
+    QImage blank = below;
+    blank.fill(below.pixel(0, 0));
+    QVERIFY(!below.isNull() && below == blank);
 
     preview.window.preset()->setPortNames(PresetNames, open.document.getPortNames(PresetNames),
                                           true);
