@@ -229,9 +229,9 @@ QItemSelectionModel::SelectionFlags PipelineView::selectionCommand(const QModelI
                                                                    const QEvent *event) const
 {
     const auto *const mouse = dynamic_cast<const QMouseEvent *>(event);
+    // A click beside all cells leaves the current one selected.
     if (mouse && !index.isValid() && event->type() == QEvent::MouseButtonRelease)
-        return QItemSelectionModel::NoUpdate; // a click beside all cells leaves the current one
-                                              // selected
+        return QItemSelectionModel::NoUpdate;
     if (!mouse || mouse->button() != Qt::LeftButton || mouse->modifiers() != Qt::ControlModifier ||
         !selectionModel()->isSelected(index))
         return QTableView::selectionCommand(index, event);
@@ -328,12 +328,12 @@ void PipelineView::addPipe(const pipe_t &pipe)
             return;
         }
     }
-    emit pipeRefused(adviceOnRefusal(row));
+    emit pipeRefused(adviceOnRefusal(!table.hasPipelineRow()));
 }
 
-QString PipelineView::adviceOnRefusal(int row) const
+QString PipelineView::adviceOnRefusal(bool startsPipeline) const
 {
-    if (isPipeline(row) || m_document->freePipeSlots() <= 0)
+    if (!startsPipeline || m_document->freePipeSlots() <= 0)
         return tr("Select a pipeline with room for this pipe.");
     return tr("A pipeline starts with an Input. This pipe goes after it.");
 }

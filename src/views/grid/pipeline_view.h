@@ -65,7 +65,7 @@ private:
     void reportSelectedPipe();
     void selectCell(const QModelIndex &index);
     void selectCurrentItem();
-    QString adviceOnRefusal(int row) const;
+    QString adviceOnRefusal(bool startsPipeline) const;
     QModelIndexList removableItems() const;
     QString toolTipOf(const QModelIndex &cell) const;
     QPixmap pictureOf(const QModelIndex &cell) const;

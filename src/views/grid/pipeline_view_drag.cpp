@@ -106,7 +106,7 @@ void PipelineView::dragMoveEvent(QDragMoveEvent *event)
     showDropBar(accepts ? dropBar(*event, target) : QRect());
     const bool isNewRow = target.row() == m_document->table().getRowCount();
     if (!accepts && isNewRow && event->source() != this && drag::readPipes(*event->mimeData()))
-        emit pipeRefused(adviceOnRefusal(target.row()));
+        emit pipeRefused(adviceOnRefusal(isNewRow));
 }
 
 void PipelineView::dragLeaveEvent(QDragLeaveEvent *event)

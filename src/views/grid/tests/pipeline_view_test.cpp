@@ -192,6 +192,8 @@ void PipelineViewTest::saysWhyAPipeIsRefused()
     QCOMPARE(add("Input"), "");
     QCOMPARE(add("Output"), "");
     QCOMPARE(add("Output"), "Select a pipeline with room for this pipe.");
+    preset.click(1, 0); // below the pipeline, which has its Input already
+    QCOMPARE(add("Transpose"), "Select a pipeline with room for this pipe.");
 }
 
 void PipelineViewTest::selectsTheCurrentPipe()
