@@ -24,7 +24,6 @@
 #include <QScreen>
 #include <QStatusBar>
 #include <QToolBar>
-#include <QVBoxLayout>
 #include <QWindow>
 
 MainWindow::MainWindow(const QByteArray &sharingService)
@@ -43,15 +42,13 @@ MainWindow::MainWindow(const QByteArray &sharingService)
     m_palette->setObjectName("pipesList");
     m_monitor->setObjectName("eventMonitor");
     setCentralWidget(m_grid);
-    addPane(Qt::LeftDockWidgetArea, "pipesWidget", tr("Pipes"), m_palette);
+    m_panes.add(Qt::LeftDockWidgetArea, "pipesWidget", tr("Pipes"), m_palette);
     QWidget &browser = m_sharedPresets->browser();
-    addPane(Qt::LeftDockWidgetArea, "presetgardenWidget", browser.windowTitle(), &browser);
-    addPane(Qt::RightDockWidgetArea, "propertiesWidget", tr("Properties"), m_properties);
-    addPane(Qt::RightDockWidgetArea, "eventMonitorWidget", tr("MIDI Monitor"), m_monitor);
-    addPane(Qt::RightDockWidgetArea, "helpWidget", tr("Help"), m_help);
-    addPane(Qt::BottomDockWidgetArea, "descriptionWidget", tr("Description"), m_description);
-    setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);
-    setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
+    m_panes.add(Qt::LeftDockWidgetArea, "presetgardenWidget", browser.windowTitle(), &browser);
+    m_panes.add(Qt::RightDockWidgetArea, "propertiesWidget", tr("Properties"), m_properties);
+    m_panes.add(Qt::RightDockWidgetArea, "eventMonitorWidget", tr("MIDI Monitor"), m_monitor);
+    m_panes.add(Qt::RightDockWidgetArea, "helpWidget", tr("Help"), m_help);
+    m_panes.add(Qt::BottomDockWidgetArea, "descriptionWidget", tr("Description"), m_description);
     m_deviceStatus->setObjectName("syncStatusText");
     m_deviceStatus->setTextFormat(Qt::PlainText); // it shows the name of the device
     statusBar()->addPermanentWidget(m_deviceStatus);
@@ -140,33 +137,6 @@ void MainWindow::startLocalApi(const ApiAccount &account)
     applyAiToolsState();
 }
 
-QDockWidget *MainWindow::addPane(Qt::DockWidgetArea area, const char *name, const QString &title,
-                                 QWidget *content)
-{
-    auto *const dock = new QDockWidget(title, this);
-    dock->setObjectName(name);
-    dock->setWidget(content);
-    addDockWidget(area, dock);
-    return dock;
-}
-
-// What lies behind another pane counts as visible, unlike its dock. A dock whose whole content is
-// hidden would lose its size.
-void MainWindow::showOnlyInFront(QDockWidget &dock)
-{
-    QWidget *const content = dock.widget();
-    auto *const frame = new QWidget;
-    auto *const layout = new QVBoxLayout(frame);
-    layout->setContentsMargins({});
-    layout->addWidget(content);
-    dock.setWidget(frame);
-    content->hide();
-    connect(&dock, &QDockWidget::visibilityChanged, content, [this, content](bool visible) {
-        if (!isMinimized())
-            content->setVisible(visible);
-    });
-}
-
 void MainWindow::connectParts()
 {
     const auto updateActions = [this] { m_commands.updateActions(); };
@@ -196,7 +166,7 @@ void MainWindow::connectParts()
 
 void MainWindow::connectMonitor()
 {
-    showOnlyInFront(*pane("eventMonitorWidget"));
+    m_panes.showOnlyInFront("eventMonitorWidget");
     m_monitorProbe = new MonitorProbe(m_bench, *m_grid, *m_monitor);
     connect(m_monitor, &EventMonitor::focusGained, this,
             [this] { showHelp(HelpTopic::MidiMonitor); });
@@ -204,7 +174,7 @@ void MainWindow::connectMonitor()
 
 void MainWindow::connectSharedPresets()
 {
-    showOnlyInFront(*pane("presetgardenWidget"));
+    m_panes.showOnlyInFront("presetgardenWidget");
     SharedPresets::addCommands(m_commands);
     connect(&m_document, &PipelineModel::presetgardenPresetDropped, m_sharedPresets.get(),
             &SharedPresets::onPresetDropped);
@@ -270,8 +240,8 @@ void MainWindow::showNotice(const QString &text)
 
 void MainWindow::openHelp()
 {
-    pane("helpWidget")->show();
-    pane("helpWidget")->raise();
+    m_panes.pane("helpWidget")->show();
+    m_panes.pane("helpWidget")->raise();
     m_help->setFocus();
 }
 

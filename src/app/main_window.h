@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/document_questions.h"
+#include "app/panes.h"
 #include "app/properties_states.h"
 #include "automation/ai_tools.h"
 #include "base/pages.h"
@@ -8,7 +9,6 @@
 #include "views/properties/property_roles.h"
 #include "workbench/workbench.h"
 
-#include <QDockWidget>
 #include <QMainWindow>
 
 #include <functional>
@@ -71,7 +71,6 @@ public slots:
     void deviceLoad(int slot);
     bool deviceStore(int slot);
     void uploadDocument(); // over the preset that the device plays
-    // main_window_device_data.cpp
     void exportDeviceData();
     void importDeviceData();
 
@@ -87,10 +86,6 @@ protected:
     void dropEvent(QDropEvent *event) override;
 
 private:
-    QDockWidget *addPane(Qt::DockWidgetArea area, const char *name, const QString &title,
-                         QWidget *content);
-    void showOnlyInFront(QDockWidget &dock);
-    QDockWidget *pane(const char *name) const { return findChild<QDockWidget *>(name); }
     void createServices();
     void closeForUpdate(const QUrl &download);
     void connectParts();
@@ -114,8 +109,6 @@ private:
     // The device: main_window_device.cpp
     void connectDeviceParts();
     void createDeviceMenu();
-    void addSlots(QMenu &menu, const std::function<void(int)> &run,
-                  const std::function<bool(int)> &isPossible);
     bool connectToDevice();
     void configureDevice();
     void renameDevicePorts();
@@ -131,13 +124,12 @@ private:
     void updateTitle();
 
     void restoreSettings();
-    void restoreLayout();
-    void arrangePanes(); // as at the first start
     void saveSettings() const;
 
     Workbench m_bench;
     PipelineModel &m_document = m_bench.document();
     ZentrixSync &m_sync = m_bench.sync();
+    Panes m_panes{*this};
     Commands m_commands{*this};
     AiTools m_aiTools{*this};
     std::unique_ptr<AccountUi> m_account;

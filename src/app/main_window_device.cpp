@@ -1,31 +1,24 @@
 #include "app/main_window.h"
 
+#include "app/file_names.h"
 #include "base/editor_window.h"
 #include "base/finish_editing.h"
 #include "base/message_boxes.h"
 #include "services/services.h"
 #include "views/description/description_pane.h"
 #include "views/device/device_commands.h"
+#include "views/device/device_data_transfer.h"
+#include "views/device/slot_menu.h"
 #include "views/dialogs/port_name_commands.h"
 #include "views/properties/properties_pane.h"
 #include "workbench/device_texts.h"
 
 #include <QLabel>
+#include <QMessageBox>
 
 namespace {
 
 constexpr int patience = 200; // ms until a message or a question tries again
-
-bool holdsPreset(const ZentrixSync &sync, int slot) { return sync.storedPresetMask() >> slot & 1; }
-
-QString slotText(const ZentrixSync &sync, int slot)
-{
-    const bool isCurrent = slot == sync.currentPreset();
-    if (holdsPreset(sync, slot))
-        return isCurrent ? MainWindow::tr("Preset &%1 (current)") : MainWindow::tr("Preset &%1");
-    return isCurrent ? MainWindow::tr("Preset &%1 (current, empty)")
-                     : MainWindow::tr("Preset &%1 (empty)");
-}
 
 } // namespace
 
@@ -57,10 +50,8 @@ void MainWindow::createDeviceMenu()
          [this] { deviceDisconnect(); }, hasLink},
         {},
     });
-    addSlots(*menu.addMenu(tr("&Load Preset")), [this](int slot) { deviceLoad(slot); },
-             [this](int slot) { return m_sync.isConnected() && holdsPreset(m_sync, slot); });
-    addSlots(*menu.addMenu(tr("&Store Preset")), [this](int slot) { deviceStore(slot); },
-             [this](int) { return m_bench.isInStep(); });
+    addSlotMenus(menu, m_commands, m_bench, [this](int slot) { deviceLoad(slot); },
+                 [this](int slot) { deviceStore(slot); });
     m_commands.add(menu, {
         {"actionSendPreset", tr("S&end Preset to Zentrix"), "",
          [this] { uploadDocument(); }, [this] { return m_sync.status() == DeviceStatus::OutOfStep; }},
@@ -84,20 +75,6 @@ void MainWindow::createDeviceMenu()
     });
 }
 // clang-format on
-
-// An entry for each preset that the device can store
-void MainWindow::addSlots(QMenu &menu, const std::function<void(int)> &run,
-                          const std::function<bool(int)> &isPossible)
-{
-    constexpr int slotCount = 8;
-    for (int slot = 0; slot < slotCount; ++slot) {
-        QAction *const action = &m_commands.add(
-            menu, {"", {}, "", std::bind_front(run, slot), std::bind_front(isPossible, slot)});
-        connect(&menu, &QMenu::aboutToShow, action,
-                [this, action, slot] { action->setText(slotText(m_sync, slot).arg(slot + 1)); });
-    }
-    m_commands.enableWhen(*menu.menuAction(), [this] { return m_sync.isConnected(); });
-}
 
 void MainWindow::onSyncStatusChanged()
 {
@@ -198,6 +175,30 @@ void MainWindow::uploadDocument()
 {
     if (report(m_bench.uploadDocument()))
         onSelectedPipeChanged(); // with what the device tells of the pipe now
+}
+
+void MainWindow::exportDeviceData()
+{
+    if (const QString path = askDeviceDataToSave(this); !path.isEmpty())
+        report(::exportDeviceData(m_sync, path, this));
+}
+
+void MainWindow::importDeviceData()
+{
+    const QString path = askDeviceDataToOpen(this);
+    if (path.isEmpty())
+        return;
+    const Result<ZentrixDump> dump = readDeviceDataFile(path);
+    if (!dump)
+        return showError(dump.error());
+    if (!confirmUnsavedChanges(EditorAction::LoadDevicePreset) || !askToReplaceDeviceData(this))
+        return;
+    const Result<> imported = ::importDeviceData(m_sync, *dump, this);
+    if (!m_sync.isConnected())
+        return;
+    report(m_bench.reloadActiveSlot());
+    if (!imported)
+        QMessageBox::warning(this, tr("Import Device Data"), imported.error());
 }
 
 // The device plays another preset now. Dialogs, menus and drags hold the open one.

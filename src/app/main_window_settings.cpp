@@ -11,43 +11,19 @@
 #include "views/monitor/event_monitor.h"
 #include "views/properties/properties_pane.h"
 
-#include <QActionGroup>
-#include <QLayout>
-#include <QScreen>
-#include <QStyle>
-#include <QTimer>
-
 namespace {
 
-const Setting<QByteArray> windowGeometry{"geometry"}, paneLayout{"state"};
 constexpr Setting<int> zoom{"zoom", 100};
 constexpr Setting<int> noteStyle{"note_style", NoteValue::MiddleC4};
 constexpr Setting<bool> tooltips{"tooltips", true};
 constexpr Setting<bool> isFirstRun{"first_run", true};
 constexpr Setting<int> nameWidth{"properties/name_width"}; // 0: as the names need it
 
-// At each row of tabs but the first, Qt would lay the half-restored window out and lose the sizes.
-bool restorePanes(QMainWindow &window)
-{
-    window.layout()->setEnabled(false);
-    const bool isRestored = window.restoreState(paneLayout.value());
-    window.layout()->setEnabled(true);
-    return isRestored;
-}
-
-// Measured in lines of text. A small screen keeps room for the window's frame.
-QSize firstSize(const QWidget &window)
-{
-    constexpr QSize wanted{88, 54}, frame{2, 3};
-    const int line = window.fontMetrics().height();
-    return (wanted * line).boundedTo(window.screen()->availableSize() - frame * line);
-}
-
 } // namespace
 
 void MainWindow::restoreSettings()
 {
-    restoreLayout();
+    m_panes.restoreLayout(m_monitor->sizeHint().width());
     m_properties->setNameWidth(nameWidth.value());
     m_monitor->loadSettings();
     m_sharedPresets->browser().loadSettings();
@@ -59,39 +35,9 @@ void MainWindow::restoreSettings()
     isFirstRun.set(false);
 }
 
-void MainWindow::restoreLayout()
-{
-    if (!restoreGeometry(windowGeometry.value()))
-        resize(firstSize(*this));
-    if (!restorePanes(*this))
-        arrangePanes();
-    // A floating pane that comes up before the window ends behind it.
-    for (QDockWidget *const dock : findChildren<QDockWidget *>()) {
-        if (dock->isFloating() && !dock->isHidden()) {
-            dock->hide();
-            QTimer::singleShot(0, dock, &QWidget::show);
-        }
-    }
-}
-
-// The monitor's columns need most room on the right; the grid keeps what the panes leave.
-void MainWindow::arrangePanes()
-{
-    const int line = fontMetrics().height();
-    const int right = std::min(m_monitor->sizeHint().width(), width() * 45 / 100);
-    tabifyDockWidget(pane("pipesWidget"), pane("presetgardenWidget"));
-    pane("pipesWidget")->raise();
-    tabifyDockWidget(pane("eventMonitorWidget"), pane("helpWidget"));
-    resizeDocks({pane("pipesWidget"), pane("propertiesWidget")}, {1, right}, Qt::Horizontal);
-    resizeDocks({pane("descriptionWidget")}, {6 * line}, Qt::Vertical);
-    resizeDocks({pane("propertiesWidget"), pane("helpWidget")}, {height() / 2, height() * 3 / 8},
-                Qt::Vertical);
-}
-
 void MainWindow::saveSettings() const
 {
-    windowGeometry.set(saveGeometry());
-    paneLayout.set(saveState());
+    m_panes.saveLayout();
     m_monitor->saveSettings();
     m_sharedPresets->browser().saveSettings();
     nameWidth.set(m_properties->chosenNameWidth());
@@ -128,12 +74,5 @@ void MainWindow::onDpiChanged()
     m_monitor->onDpiChanged();
     m_sharedPresets->browser().onDpiChanged();
     m_palette->onDpiChanged();
-
-    // The palette grows and shrinks by as much as its entries do.
-    const int needed = m_palette->sizeHintForColumn(0) + 2 * m_palette->frameWidth() +
-                       style()->pixelMetric(QStyle::PM_ScrollBarExtent);
-    const int width = pane("pipesWidget")->width() + needed - m_palette->minimumWidth();
-    m_palette->setMinimumWidth(needed);
-    if (m_palette->isVisible())
-        resizeDocks({pane("pipesWidget")}, {width}, Qt::Horizontal);
+    m_panes.fitPalette(*m_palette);
 }

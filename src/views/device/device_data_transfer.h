@@ -1,0 +1,15 @@
+#pragma once
+
+#include "core/result.h"
+
+class QWidget;
+class ZentrixSync;
+struct ZentrixDump;
+
+// The device's whole memory on its way to a file and back, under a progress dialog.
+
+Result<> exportDeviceData(ZentrixSync &sync, const QString &path, QWidget *parent);
+Result<ZentrixDump> readDeviceDataFile(const QString &path);
+bool askToReplaceDeviceData(QWidget *parent);
+// After a failure the rest has been written all the same.
+Result<> importDeviceData(ZentrixSync &sync, const ZentrixDump &dump, QWidget *parent);

@@ -1,0 +1,43 @@
+#include "views/device/slot_menu.h"
+
+#include "views/commands.h"
+#include "workbench/workbench.h"
+
+namespace {
+
+bool holdsPreset(const ZentrixSync &sync, int slot) { return sync.storedPresetMask() >> slot & 1; }
+
+QString slotText(const ZentrixSync &sync, int slot)
+{
+    const bool isCurrent = slot == sync.currentPreset();
+    if (holdsPreset(sync, slot))
+        return isCurrent ? QObject::tr("Preset &%1 (current)") : QObject::tr("Preset &%1");
+    return isCurrent ? QObject::tr("Preset &%1 (current, empty)")
+                     : QObject::tr("Preset &%1 (empty)");
+}
+
+void addSlots(QMenu &menu, Commands &commands, const ZentrixSync &sync, const SlotCommand &run,
+              const std::function<bool(int)> &isPossible)
+{
+    constexpr int slotCount = 8;
+    for (int slot = 0; slot < slotCount; ++slot) {
+        QAction *const action = &commands.add(
+            menu, {"", {}, "", std::bind_front(run, slot), std::bind_front(isPossible, slot)});
+        QObject::connect(&menu, &QMenu::aboutToShow, action, [&sync, action, slot] {
+            action->setText(slotText(sync, slot).arg(slot + 1));
+        });
+    }
+    commands.enableWhen(*menu.menuAction(), [&sync] { return sync.isConnected(); });
+}
+
+} // namespace
+
+void addSlotMenus(QMenu &menu, Commands &commands, const Workbench &bench, const SlotCommand &load,
+                  const SlotCommand &store)
+{
+    const ZentrixSync &sync = bench.sync();
+    addSlots(*menu.addMenu(QObject::tr("&Load Preset")), commands, sync, load,
+             [&sync](int slot) { return sync.isConnected() && holdsPreset(sync, slot); });
+    addSlots(*menu.addMenu(QObject::tr("&Store Preset")), commands, sync, store,
+             [&bench](int) { return bench.isInStep(); });
+}
