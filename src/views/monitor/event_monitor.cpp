@@ -94,6 +94,7 @@ EventMonitor::EventMonitor(const PipeModel &parameters, QWidget *parent)
     const QScrollBar *const scrollBar = m_view->verticalScrollBar();
     connect(scrollBar, &QScrollBar::valueChanged, this, &EventMonitor::noticeEnd);
     connect(scrollBar, &QScrollBar::rangeChanged, this, &EventMonitor::followEnd);
+    m_refreshTimer.setSingleShot(true);
     connect(&m_refreshTimer, &QTimer::timeout, this, &EventMonitor::refresh);
 }
 
@@ -139,6 +140,8 @@ void EventMonitor::addEvents(const std::vector<ProbeDecoder::event_t> &events)
     m_events.addEvents(events);
     for (const ProbeDecoder::event_t &event : events)
         feedTempo({event});
+    if (isVisible() && !m_refreshTimer.isActive())
+        m_refreshTimer.start(refreshInterval);
 }
 
 void EventMonitor::clear()
@@ -233,7 +236,6 @@ bool EventMonitor::eventFilter(QObject *watched, QEvent *event)
 void EventMonitor::showEvent(QShowEvent *event)
 {
     QWidget::showEvent(event);
-    m_refreshTimer.setSingleShot(false);
     m_refreshTimer.start(refreshInterval);
     emit visibilityChanged(true);
 }
@@ -242,15 +244,17 @@ void EventMonitor::showEvent(QShowEvent *event)
 void EventMonitor::hideEvent(QHideEvent *event)
 {
     QWidget::hideEvent(event);
-    m_refreshTimer.setSingleShot(true);
     m_refreshTimer.start(0);
 }
 
+// The timer goes on only while there is a tempo, which falls to 0 once the clock has stopped.
 void EventMonitor::refresh()
 {
-    showTempo();
+    const double bpm = showTempo();
     if (!isVisible())
         emit visibilityChanged(false);
+    else if (bpm > 0)
+        m_refreshTimer.start(refreshInterval);
 }
 
 void EventMonitor::noticeEnd()
@@ -278,10 +282,11 @@ void EventMonitor::feedTempo(const EventLine &line)
 }
 
 // Both sides are asked: a pipe may drop the incoming clock, or send a clock of its own.
-void EventMonitor::showTempo()
+double EventMonitor::showTempo()
 {
     const qint64 now = QDateTime::currentMSecsSinceEpoch();
     const double outgoing = m_outgoingTempo.bpm(now);
     const double bpm = outgoing > 0 ? outgoing : m_incomingTempo.bpm(now);
     m_bpm->setText(QString::number(bpm, 'f', 1));
+    return bpm;
 }

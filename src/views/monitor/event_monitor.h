@@ -54,7 +54,7 @@ private:
     void noticeEnd();
     void followEnd();
     void feedTempo(const EventLine &line);
-    void showTempo();
+    double showTempo(); // and gives it
     void refresh();
 
     EventModel m_events;

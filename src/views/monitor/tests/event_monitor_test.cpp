@@ -41,6 +41,7 @@ private slots:
     void hidesALateAnswer();
     void tellsTheTempo_data();
     void tellsTheTempo();
+    void followsAClockThatStartsAndStops();
     void followsTheEnd();
     void writesCsv();
     void tellsWhatWentWrong();
@@ -333,6 +334,16 @@ void EventMonitorTest::tellsTheTempo()
     QTEST(bpm.text(), "bpm");
     shown.part<QPushButton>("clear").click();
     QCOMPARE(bpm.text(), QString("0.0"));
+}
+
+void EventMonitorTest::followsAClockThatStartsAndStops()
+{
+    ShownMonitor shown;
+    const auto &bpm = shown.part<QLabel>("bpm");
+    QTest::qWait(700); // until the monitor rests
+    shown.add("0 in clock, 125 in clock");
+    QTRY_COMPARE(bpm.text(), QString("62.5"));
+    QTRY_COMPARE_WITH_TIMEOUT(bpm.text(), QString("0.0"), 20000);
 }
 
 void EventMonitorTest::followsTheEnd()
