@@ -123,7 +123,6 @@ QWidget *PresetgardenBrowser::createControls()
     auto *const label = named("orderByLabel", new QLabel(tr("Sort:")));
     label->setBuddy(m_orderBy);
     m_search->setPlaceholderText(tr("Search presets..."));
-    m_search->setClearButtonEnabled(true);
     m_search->setMinimumWidth(3 * fontMetrics().horizontalAdvance(m_search->placeholderText()) / 2);
     m_search->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     for (const SortOrder &sort : sortOrders)
@@ -133,8 +132,6 @@ QWidget *PresetgardenBrowser::createControls()
     using Self = PresetgardenBrowser;
     connect(m_search, &QLineEdit::returnPressed, this, &Self::onSearchClicked);
     connect(button, &QPushButton::clicked, this, &Self::onSearchClicked);
-    connect(m_search->findChild<QAction *>("_q_qlineeditclearaction"), &QAction::triggered, this,
-            &Self::resetQuery);
     connect(m_orderBy, qOverload<int>(&QComboBox::currentIndexChanged), this,
             &Self::onOrderByChanged);
 
@@ -190,6 +187,12 @@ void PresetgardenBrowser::onDpiChanged()
 void PresetgardenBrowser::showEvent(QShowEvent *event)
 {
     QWidget::showEvent(event);
+    // The button's icon makes Qt load the icon theme and every image plug-in: not at the start.
+    if (!m_search->isClearButtonEnabled()) {
+        m_search->setClearButtonEnabled(true);
+        connect(m_search->findChild<QAction *>("_q_qlineeditclearaction"), &QAction::triggered,
+                this, &PresetgardenBrowser::resetQuery);
+    }
     m_model.initialize(m_caBundlePath);
 }
 
