@@ -58,10 +58,9 @@ void DeviceFilter::setDevice(int id)
     const auto found =
         std::find_if(m_devices.cbegin(), m_devices.cend(),
                      [id](const PickerDevice &device) { return device.productId == id; });
-    const PickerDevice &device = found == m_devices.cend() ? m_devices.first() : *found;
-    m_deviceId = device.productId;
-    setText(QString(device.label).replace('&', "&&") + " v");
-    setToolTip(plainToolTip(device.label));
+    m_device = found == m_devices.cend() ? m_devices.first() : *found;
+    setText(QString(m_device.label).replace('&', "&&") + " v");
+    setToolTip(plainToolTip(m_device.label));
 }
 
 void DeviceFilter::showPopup()
@@ -69,7 +68,7 @@ void DeviceFilter::showPopup()
     m_search->clear();
     search({});
     for (int row = 0; row < m_results->count(); ++row) {
-        if (m_results->item(row)->data(Qt::UserRole) == m_deviceId)
+        if (m_results->item(row)->data(Qt::UserRole) == deviceId())
             m_results->setCurrentRow(row);
     }
 
@@ -138,7 +137,7 @@ void DeviceFilter::paintEvent(QPaintEvent *)
     const QRect field =
         style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
     const int textWidth = field.width() - 2; // the style leaves a pixel at each side
-    option.currentText = fontMetrics().elidedText(toolTip(), Qt::ElideRight, textWidth);
+    option.currentText = fontMetrics().elidedText(m_device.label, Qt::ElideRight, textWidth);
     QStylePainter painter(this);
     painter.drawComplexControl(QStyle::CC_ComboBox, option);
     painter.drawControl(QStyle::CE_ComboBoxLabel, option);

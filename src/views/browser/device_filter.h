@@ -20,7 +20,7 @@ public:
     explicit DeviceFilter(QWidget *parent = nullptr);
 
     void setDevices(const QVector<PickerDevice> &devices);
-    int deviceId() const { return m_deviceId; }
+    int deviceId() const { return m_device.productId; }
     void setDevice(int id); // an unknown one stands for all devices
 
     std::function<void()> onChanged; // called when the user has chosen
@@ -37,7 +37,7 @@ private:
     void choose();
 
     QVector<PickerDevice> m_devices;
-    int m_deviceId;
+    PickerDevice m_device;
     QFrame *m_popup;
     QLineEdit *m_search;
     QListWidget *m_results;
