@@ -70,7 +70,8 @@ std::vector<PipeMenuEntry> PipeMenu::getPipeMenuEntries(Cell cell) const
         addPipeEntries(entries, pipe);
     if (m_document.isEditAllowed(PipelineModel::ParameterEdit) && pipe_has_port(pipe)) {
         const QString name = portDisplayName(SyncedPipeNameProvider(m_document),
-                                             pipe_get_port(pipe), directionOf(pipe));
+                                             pipe_get_port(pipe), directionOf(pipe))
+                                 .replace('&', "&&"); // alone it would mark a key
         entries.push_back(
             {tr("&Change %1 of all %2 pipes")
                  .arg(pipe.kind() == kind::input ? tr("Source") : tr("Destination"), name),

@@ -75,6 +75,7 @@ class PipeMenuTest : public QObject
 private slots:
     void offersWhatTheCellTakes_data();
     void offersWhatTheCellTakes();
+    void showsAmpersandOfPortName();
     void insertsStoredPreset_data();
     void insertsStoredPreset();
     void duplicatesWhatFits();
@@ -115,6 +116,20 @@ void PipeMenuTest::offersWhatTheCellTakes()
     document.addComment({}, "note", false);
     Provider provider;
     QTEST(text(PipeMenu(document, provider, nullptr).getPipeMenuEntries({row, column})), "entries");
+}
+
+void PipeMenuTest::showsAmpersandOfPortName()
+{
+    Device device;
+    QUndoStack undo;
+    PipelineModel document(undo, device);
+    document.addNewPipe({*pipeFromTypeName("Input"), {}, {}}, {}, false);
+    PortNames names;
+    names.of(PortDir::Input, 0) = "D&B";
+    document.setPortNames(PresetNames, names, true);
+    Provider provider;
+    const QString menu = text(PipeMenu(document, provider, nullptr).getPipeMenuEntries({0, 0}));
+    QVERIFY2(menu.contains("of all MIDI D&&B pipes"), qPrintable(menu));
 }
 
 void PipeMenuTest::insertsStoredPreset_data()
