@@ -23,7 +23,8 @@ public:
 
     static QString program()
     {
-        return QDir::cleanPath(qApp->applicationDirPath() + "/../bin/zentrix-mcp-config");
+        return QDir::cleanPath(QCoreApplication::applicationDirPath() +
+                               "/../bin/zentrix-mcp-config");
     }
 
     Output run(const QStringList &arguments) const
