@@ -3,6 +3,7 @@
 #include "account-ui/computer_name_dialog.h"
 #include "account-ui/launch_platform.h"
 #include "account/augury_context.h"
+#include "testing/eventually.h"
 #include "testing/modal_dialog.h"
 #include "testing/services/test_account.h"
 
@@ -17,8 +18,6 @@
 #include <QToolButton>
 
 using namespace zxaccount;
-
-#define EVENTUALLY(condition) QVERIFY(QTest::qWaitFor([&] { return bool(condition); }, 30'000))
 
 namespace {
 

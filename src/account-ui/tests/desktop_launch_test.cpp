@@ -1,6 +1,7 @@
 #include "account-ui/tests/fake_compositor.h"
 #include "account-ui/tests/fake_portal.h"
 #include "testing/files.h"
+#include "testing/virtual_screen.h"
 
 #include <QProcess>
 #include <QTemporaryDir>
@@ -82,13 +83,13 @@ class DesktopLaunchTest : public QObject
     void startOnX11(Child &opener, const QStringList &arguments = {}) const
     {
         start(opener, arguments,
-              {"QT_QPA_PLATFORM=xcb", "DISPLAY=" + m_display, "XDG_ACTIVATION_TOKEN=old"});
+              {"QT_QPA_PLATFORM=xcb", "DISPLAY=" + m_screen.display(), "XDG_ACTIVATION_TOKEN=old"});
     }
 
     void click() const
     {
-        QProcess::execute("env",
-                          {"DISPLAY=" + m_display, "xdotool", "mousemove", "9", "9", "click", "1"});
+        QProcess::execute("env", {"DISPLAY=" + m_screen.display(), "xdotool", "mousemove", "9", "9",
+                                  "click", "1"});
     }
 
     // What xdg-open was given: "URL|startup id|activation token".
@@ -96,15 +97,14 @@ class DesktopLaunchTest : public QObject
 
     QTemporaryDir m_runtime; // short enough for the path of a socket
     std::optional<QTemporaryDir> m_folder;
-    Child m_xServer, m_bus;
-    QString m_display, m_busAddress;
+    VirtualScreen m_screen;
+    Child m_bus;
+    QString m_busAddress;
 
 private slots:
     void initTestCase()
     {
         qputenv("XDG_RUNTIME_DIR", m_runtime.path().toLocal8Bit());
-        m_xServer.start("Xvfb", {"-displayfd", "1", "-noreset"});
-        m_display = ':' + m_xServer.nextLine();
         // A bus of the usual kind would start the machine's own portal.
         putFile(m_runtime.filePath("bus.conf"),
                 "<busconfig><listen>unix:runtime=yes</listen><policy context='default'>"
@@ -113,7 +113,7 @@ private slots:
         m_bus.start("dbus-daemon",
                     {"--print-address", "--config-file", m_runtime.filePath("bus.conf")});
         m_busAddress = m_bus.nextLine();
-        QVERIFY(m_display != ":" && !m_busAddress.isEmpty());
+        QVERIFY(!m_screen.display().isEmpty() && !m_busAddress.isEmpty());
     }
 
     void init()
@@ -126,7 +126,7 @@ private slots:
 
     void opensUnderStartupNotification()
     {
-        StartupMonitor monitor(m_display);
+        StartupMonitor monitor(m_screen.display());
         Child opener;
         startOnX11(opener);
         QCOMPARE(opener.nextLine(), "shown");

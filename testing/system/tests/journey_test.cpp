@@ -1,6 +1,7 @@
 #include "account/secret_store.h"
 #include "mcp-server/tests/mcp_client.h"
 #include "product.h"
+#include "testing/eventually.h"
 #include "testing/files.h"
 #include "testing/services/collector.h"
 #include "testing/services/fake_augury.h"
@@ -8,6 +9,7 @@
 #include "testing/services/test_account.h"
 #include "testing/services/web_host.h"
 #include "testing/simulator/simulated_device.h"
+#include "testing/virtual_screen.h"
 
 #include <QJsonDocument>
 #include <QSettings>
@@ -15,8 +17,6 @@
 namespace {
 
 constexpr int patience = 60'000; // ms
-
-#define EVENTUALLY(condition) QVERIFY(QTest::qWaitFor([&] { return bool(condition); }, patience))
 
 int portOf(const char *origin) { return QUrl(origin).port(); }
 
@@ -37,15 +37,8 @@ public:
         qputenv("HOME", m_home.path().toUtf8());
         for (const char *const name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
             qunsetenv(name);
-        m_screen.start("Xvfb", {"-displayfd", "1", "-noreset"});
-        m_screen.waitForReadyRead(patience);
-        qputenv("DISPLAY", ':' + m_screen.readLine().trimmed());
+        qputenv("DISPLAY", m_screen.display());
         qputenv("QT_QPA_PLATFORM", "xcb");
-    }
-    ~Desktop()
-    {
-        m_screen.terminate();
-        m_screen.waitForFinished();
     }
 
     QString path(const QString &inHome) const { return m_home.filePath(inHome); }
@@ -66,7 +59,7 @@ public:
 
 private:
     const QTemporaryDir m_home;
-    QProcess m_screen;
+    VirtualScreen m_screen;
 };
 
 QJsonObject resultOf(const QJsonObject &reply)
