@@ -227,10 +227,12 @@ void SimulatedMemory::setPendingMicrotuning(quint32 slot)
 // The names are taken over when they are complete, or not at all.
 void SimulatedMemory::setNamesBatch(bool isOpen)
 {
+    if (isOpen) {
+        m_names = Names();
+        return;
+    }
     const std::optional<Names> names = std::exchange(m_names, std::nullopt);
-    if (isOpen)
-        m_names.emplace();
-    if (isOpen || !names)
+    if (!names)
         return;
     QByteArray lengths;
     for (const QByteArray &name : names->ports)
