@@ -58,6 +58,10 @@ function(zx_tests library)
         target_link_libraries(${test} PRIVATE ${library} Qt5::Test)
         target_include_directories(${test} PRIVATE ${CMAKE_SOURCE_DIR}) # for testing/
         zx_qt(${test})
+        # A test includes its own moc file, so this one is empty: only the header would be compiled.
+        set_source_files_properties(${CMAKE_CURRENT_BINARY_DIR}/${test}_autogen/mocs_compilation.cpp
+            PROPERTIES SKIP_PRECOMPILE_HEADERS ON
+        )
         set(home ${CMAKE_BINARY_DIR}/tests/home/${test})
         file(MAKE_DIRECTORY ${home}/run)
         file(CHMOD ${home}/run PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE)
