@@ -8,3 +8,4 @@ struct TunedNote {
 
 // The frequency is positive, in Hz. A full bend is `range` semitones.
 TunedNote note_bend_from_frequency(int range, float frequency);
+float frequency_from_note_bend(int range, TunedNote tuned);

@@ -14,6 +14,7 @@ class NumbersTest : public QObject
 private slots:
     void packsFloats();
     void drawsTheDevicesNumbers();
+    void jumpsAhead();
     void tunesNotes();
     void takesChannelsInTurn();
 };
@@ -44,6 +45,17 @@ void NumbersTest::drawsTheDevicesNumbers()
         QCOMPARE(random.next(), number);
 }
 
+void NumbersTest::jumpsAhead()
+{
+    Xoshiro128StarStarRNG random;
+    random.setState({1, 2, 3, 4});
+    random.jump();
+    // Worked out without the polynomial: the matrix of one step, squared 64 times.
+    const std::uint32_t expected[] = {3862267999, 2972957182, 3753665397};
+    for (const std::uint32_t number : expected)
+        QCOMPARE(random.next(), number);
+}
+
 void NumbersTest::tunesNotes()
 {
     QVERIFY(note_bend_from_frequency(2, 440) == (TunedNote{69, 8192}));
@@ -51,6 +63,10 @@ void NumbersTest::tunesNotes()
     QVERIFY(note_bend_from_frequency(2, 445) == (TunedNote{69, 8993}));
     QVERIFY(note_bend_from_frequency(2, 261.62558f) == (TunedNote{60, 8192}));
     QVERIFY(note_bend_from_frequency(0, 440) == TunedNote());
+
+    QCOMPARE(frequency_from_note_bend(2, {60, 8192}), 261.62558f);
+    QCOMPARE(frequency_from_note_bend(2, {69, 8993}), 445.0f);
+    QCOMPARE(frequency_from_note_bend(12, {69, 0}), 220.0f);
 }
 
 void NumbersTest::takesChannelsInTurn()
