@@ -80,6 +80,8 @@ public:
     ParamMapping &record(std::uint16_t id) { return m_records[id]; }
     std::uint16_t idOf(const ParamMapping &record) const { return &record - m_records.data(); }
     std::uint8_t &lastValue(std::uint16_t id) { return m_lastValues[id]; }
+    // Of a toggle: it sent the high end of its range last. Of others: they have sent a value.
+    bool isOn(std::uint16_t id) const { return id < capacity() && m_lastValues[id] < 0x80; }
 
 private:
     std::uint16_t nextRecord(std::uint16_t id) const { return m_records[id].next(); }

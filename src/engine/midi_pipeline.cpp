@@ -217,6 +217,8 @@ void MidiPipeline::applyMapping(std::uint16_t id, const midi_event_t &event)
     if (hasChanged) {
         PipeGraph(m_pipes).updateRouting(mapping.pipe, record);
         checkRouting(mapping.pipe);
+        if (m_appliedObserver)
+            m_appliedObserver->onMappingApplied(mapping.pipe);
     }
     if (value)
         report({.pipe = mapping.pipe, .cause = PipeActivity::Mapping, .event = event}, first);

@@ -37,6 +37,7 @@ public:
 
     void setObserver(IPipeObserver *observer) { m_observer = observer; }
     void observe(int slot, pipe_id_t pipe) { m_observed[slot] = pipe; } // 0: none
+    void setAppliedObserver(IAppliedObserver *observer) { m_appliedObserver = observer; }
 
 private:
     void send(const midi_event_t &event) override;
@@ -69,6 +70,7 @@ private:
 
     IPipeObserver *m_observer = nullptr;
     std::array<pipe_id_t, observedPipes> m_observed{};
+    IAppliedObserver *m_appliedObserver = nullptr;
 
     std::array<midi_event_t, maxEvents> m_events; // the events on their way, the newest last
     int m_end = 0;

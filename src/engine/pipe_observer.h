@@ -31,3 +31,13 @@ public:
 protected:
     ~IPipeObserver() = default;
 };
+
+// Hears of every pipe, watched or not, whose record a mapping has changed.
+class IAppliedObserver
+{
+public:
+    virtual void onMappingApplied(pipe_id_t pipe) = 0;
+
+protected:
+    ~IAppliedObserver() = default;
+};

@@ -34,7 +34,7 @@ void setByte(MidiPipes &pipes, pipe_id_t id, int byte, int value)
 }
 
 // Writes down what pipes did, in the words of events.
-class Log final : public IPipeObserver
+class Log final : public IPipeObserver, public IAppliedObserver
 {
 public:
     void onActivity(int slot, const PipeActivity &activity) override
@@ -48,6 +48,7 @@ public:
         lines
             << QString("%1 %2: %3 > %4").arg(slot).arg(activity.cause).arg(cause, sent.join(", "));
     }
+    void onMappingApplied(pipe_id_t pipe) override { lines << QString("changed %1").arg(pipe); }
 
     QStringList lines;
 };
@@ -74,6 +75,7 @@ private slots:
     void convertsControls();
     void knowsSelectedParameters();
     void tellsObservers();
+    void tellsWhatTogglesDid();
     void runsNothingThroughUnsoundPresets();
     void endsInRingThatNoListReaches();
     void stopsWhenSharedOutputClosesLoop_data();
@@ -264,6 +266,24 @@ void MidiPipelineTest::tellsObservers()
                             "3 2: cc 1 127 ch16 port15 > ",
                             "0 4: cc 1 127 ch16 port15 > ",
                         }));
+}
+
+void MidiPipelineTest::tellsWhatTogglesDid()
+{
+    PipePlayer player({
+        {make_input_pipe(0), make_transpose_pipe(0), make_output_pipe(0)}
+    });
+    const std::uint16_t toggle = player.preset.addMapping(2, 20, 0, 0, 1, ParamMapping::Toggle,
+                                                          ParamMapping::ControlChange, true);
+    Log log;
+    player.pipeline.setAppliedObserver(&log);
+    player.play("cc 20 0");
+    QVERIFY(!player.preset.isOn(toggle));
+    player.play("cc 20 100, cc 20 30");
+    QVERIFY(player.preset.isOn(toggle));
+    player.play("cc 20 70");
+    QVERIFY(!player.preset.isOn(toggle));
+    QCOMPARE(log.lines, (QStringList{"changed 2", "changed 2"}));
 }
 
 void MidiPipelineTest::runsNothingThroughUnsoundPresets()
