@@ -24,12 +24,15 @@ void loadScale(pipe_t &pipe, const scale_t &scale)
 
 } // namespace
 
-pipe_t make_scale_remap_pipe(int base)
+pipe_t make_scale_remap_pipe(int base, const PitchClassTable &table)
 {
     const auto root = static_cast<std::uint8_t>(0x80 | base % 12);
-    return {
-        {0x01, 0x23, 0x45, 0x67, 0x89, 0xAB, 0xFF, 0xFF, root, 11, kind::scaleRemap}
+    pipe_t pipe{
+        {0, 0, 0, 0, 0, 0, 0xFF, 0xFF, root, 11, kind::scaleRemap}
     };
+    for (int i = 0; i < 12; ++i)
+        entry(i).write(pipe, table[i]);
+    return pipe;
 }
 
 pipe_t make_note_to_degree_pipe()

@@ -3,8 +3,12 @@
 #include "engine/field.h"
 #include "engine/kinds/scales.h"
 
+// The pitch class that each one moves to; 15: none.
+using PitchClassTable = std::array<std::uint8_t, 12>;
+inline constexpr PitchClassTable chromaticTable{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+
 // Pipes that look notes up in a table: kind 11, and kind 38 in its three modes.
-pipe_t make_scale_remap_pipe(int base);
+pipe_t make_scale_remap_pipe(int base, const PitchClassTable &table = chromaticTable);
 pipe_t make_note_to_degree_pipe();
 pipe_t make_degree_to_note_pipe();
 

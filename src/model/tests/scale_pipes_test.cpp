@@ -40,6 +40,9 @@ private slots:
         const auto row = pipe_tables::records();
         row("Scale Remap", remap, "01 23 45 67 89 ab ff ff 80 0b 0b 00");
         row("Scale Remap from D", make_scale_remap_pipe(14), "01 23 45 67 89 ab ff ff 82 0b 0b 00");
+        row("Scale Remap with a table",
+            make_scale_remap_pipe(0, {0, 15, 2, 2, 4, 5, 5, 7, 7, 9, 9, 11}),
+            "0f 22 45 57 79 9b ff ff 80 0b 0b 00");
         row("Scale Remap has no type", after(remap, type, 1),
             "01 23 45 67 89 ab ff ff 80 0b 0b 00");
         row("Scale Remap has 12 degrees", after(remap, degreeCount, 7),
