@@ -64,6 +64,12 @@ QJsonObject ccnrpnValueExpressions(int part)
     return parts.at(part);
 }
 
+QJsonObject degreeMaximumExpression()
+{
+    static const QJsonObject maximum = makeOpExpr("subtract", {makeParamExpr("degreeCount"), 1});
+    return maximum;
+}
+
 QJsonObject noteDegreeParamConditions()
 {
     constexpr int mostDegrees = romanNumerals.size();

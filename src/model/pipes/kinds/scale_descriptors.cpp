@@ -3,6 +3,8 @@
 #include "engine/pipe_kind.h"
 #include "model/pipes/base_pipe.h"
 #include "model/pipes/descriptors.h"
+#include "model/pipes/expression.h"
+#include "model/pipes/param_expressions.h"
 #include "model/pipes/value_texts.h"
 
 namespace {
@@ -152,6 +154,12 @@ NoteValue incoming(const pipe_t &pipe, const IParam &param)
     return from;
 }
 
+int getDegreeMaximum(const pipe_t &pipe)
+{
+    const auto count = [&pipe](const QString &) { return note_table_get_degree_count(pipe); };
+    return zxmetadata::evaluate(degreeMaximumExpression(), count).toInt();
+}
+
 // Gives an entry the range and the names of what it leads to in its kind of table.
 QVariant outgoing(const pipe_t &pipe, OptionalNoteValue to)
 {
@@ -162,7 +170,7 @@ QVariant outgoing(const pipe_t &pipe, OptionalNoteValue to)
         break;
     case note_table::noteToDegree:
         to.displayType = NoteValue::RomanNumeral;
-        to.maximum = note_table_get_degree_count(pipe) - 1;
+        to.maximum = getDegreeMaximum(pipe);
         break;
     default:
         to.displayType = NoteValue::PitchClass;
