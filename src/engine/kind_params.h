@@ -120,6 +120,7 @@ namespace clock_param {
 enum : ParamIndex {
     bpm = 1,
     started,
+    firstPort, // one for each port; the engine neither sets nor reads them as parameters
     manualStart = 19,
     manualContinue,
     manualStop,

@@ -134,7 +134,7 @@ private:
     static void followTransport(const PipeContext &context, const midi_event_t &event)
     {
         const pipe_t &pipe = *context.pipe;
-        const bool hears = isModifier.read(pipe) || followedPorts.read(pipe) >> event.cable() & 1;
+        const bool hears = isModifier.read(pipe) || clock_follows_port(pipe, event.cable());
         if (!pipe.isActive() || !hears)
             return;
         auto &state = context.stateAs<ClockState>();
@@ -235,3 +235,8 @@ pipe_t make_bpm_pipe(bool modifier)
     return pipe;
 }
 // clang-format on
+
+bool clock_follows_port(const pipe_t &pipe, int port)
+{
+    return midilib::kinds::followedPorts.read(pipe) >> port & 1;
+}

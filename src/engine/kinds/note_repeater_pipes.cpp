@@ -386,3 +386,8 @@ pipe_t make_arpeggiator_pipe()
         {12, 0, 0, 0, 128, 11, 12, 0x80, 0xC0, 0, kind::arpeggiator}
     };
 }
+
+bool arpeggiator_get_retrigger_repetitions(const pipe_t &pipe)
+{
+    return midilib::kinds::retriggerRepetitions.read(pipe);
+}

@@ -46,7 +46,17 @@ const ParamSpec *BasePipe::spec(const IParam &param) const
         if (m_params[i].getParamIndex() == param.getParamIndex())
             return m_specs[i];
     }
+    for (const ParamSpec &spec : m_unlisted) {
+        if (param.getParamIndex() >= spec.param && param.getParamIndex() < spec.param + spec.count)
+            return &spec;
+    }
     return nullptr;
+}
+
+IParam BasePipe::anyParam(ParamIndex index) const
+{
+    const IParam *const listed = findParam(index);
+    return listed ? *listed : IParam(index, 0, *this);
 }
 
 PipeParamDependencies BasePipe::getParamDependencies(const pipe_t &pipe, const IParam &param) const
@@ -73,14 +83,13 @@ QString BasePipe::getKey(const pipe_t &, const IParam &param) const
 QVariant BasePipe::getEditValue(const pipe_t &pipe, const IParam &param) const
 {
     const ParamSpec *const row = spec(param);
-    return row ? codec(pipe, *row).editValue(pipe_get_param(pipe, param.getParamIndex()))
-               : QVariant();
+    return row ? codec(pipe, *row).editValue(storedValue(pipe, param.getParamIndex())) : QVariant();
 }
 
 QVariant BasePipe::getDisplayValue(const pipe_t &pipe, const IParam &param) const
 {
     const ParamSpec *const row = spec(param);
-    return row ? codec(pipe, *row).displayValue(pipe_get_param(pipe, param.getParamIndex()))
+    return row ? codec(pipe, *row).displayValue(storedValue(pipe, param.getParamIndex()))
                : QVariant();
 }
 
@@ -92,7 +101,7 @@ ParamUpdate BasePipe::getParamUpdate(const pipe_t &pipe, const IParam &param,
         row ? codec(pipe, *row).stored(edited) : std::nullopt;
     if (!stored)
         return {};
-    if (!row->alwaysChanges && *stored == pipe_get_param(pipe, param.getParamIndex()))
+    if (!row->alwaysChanges && *stored == storedValue(pipe, param.getParamIndex()))
         return {};
     ParamUpdate update(param.getParamIndex(), *stored);
     update.live = param.isLiveOnly();
@@ -102,6 +111,11 @@ ParamUpdate BasePipe::getParamUpdate(const pipe_t &pipe, const IParam &param,
 const ParamCodec &BasePipe::codec(const pipe_t &, const ParamSpec &spec) const
 {
     return spec.codec;
+}
+
+std::uint32_t BasePipe::storedValue(const pipe_t &pipe, ParamIndex param) const
+{
+    return pipe_get_param(pipe, param);
 }
 
 InvertablePipe::InvertablePipe(const IPipeContext &context, std::span<const ParamSpec> specs,

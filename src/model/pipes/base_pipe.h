@@ -26,6 +26,7 @@ public:
     explicit BasePipe(const IPipeContext &context, std::span<const ParamSpec> specs = {});
 
     const std::deque<IParam> &getParams() const final { return m_params; }
+    IParam anyParam(ParamIndex index) const final;
     PipeParamDependencies getParamDependencies(const pipe_t &pipe,
                                                const IParam &param) const override;
     QStringList getActions(const pipe_t &pipe) const override;
@@ -36,7 +37,8 @@ protected:
     // static.
     void addParams(std::span<const ParamSpec> specs);
     void addParam(ParamIndex param, quint32 flags = 0); // a row that the kind answers by itself
-    const ParamSpec *spec(const IParam &param) const;   // null for a row that addParam made
+    void setUnlistedParams(std::span<const ParamSpec> specs) { m_unlisted = specs; }
+    const ParamSpec *spec(const IParam &param) const; // null for a row that addParam made
     const IPipeContext &context() const { return m_context; }
 
     QString getName(const pipe_t &pipe, const IParam &param) const override;
@@ -48,11 +50,13 @@ protected:
 
     // The codec that applies at present: synced times, say, have another one than free ones.
     virtual const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const;
+    virtual std::uint32_t storedValue(const pipe_t &pipe, ParamIndex param) const;
 
 private:
     const IPipeContext &m_context;
     std::deque<IParam> m_params;
     std::vector<const ParamSpec *> m_specs; // per parameter; null: the kind answers by itself
+    std::span<const ParamSpec> m_unlisted;
 };
 
 // A kind with a run of on/off parameters that can be set together.

@@ -130,6 +130,8 @@ public:
     virtual ~IModelPipe() = default;
 
     virtual const std::deque<IParam> &getParams() const = 0; // bypass first
+    // Also for a parameter that has no row in the list, and so is in no view and no file.
+    virtual IParam anyParam(ParamIndex index) const = 0;
     virtual PipeParamDependencies getParamDependencies(const pipe_t &pipe,
                                                        const IParam &param) const = 0;
     virtual QStringList getActions(const pipe_t &pipe) const = 0;

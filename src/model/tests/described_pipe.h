@@ -24,13 +24,13 @@ public:
         return lines;
     }
 
-    QString line(ParamIndex index) const { return line(*m_descriptor->findParam(index)); }
+    QString line(ParamIndex index) const { return line(m_descriptor->anyParam(index)); }
 
     // What an editor does that opens on the present value and is left with another: "4=15", or
     // empty for no change. `entered` is a number, a bool, the label of an option or a RangeValue.
     QString edit(ParamIndex index, const QVariant &entered) const
     {
-        const IParam &param = *m_descriptor->findParam(index);
+        const IParam param = m_descriptor->anyParam(index);
         const ParamUpdate update =
             param.getParamUpdate(m_pipe, edited(param.getEditValue(m_pipe), entered));
         QStringList changes;

@@ -72,6 +72,7 @@ private slots:
         row(after(arpeggiator, 6, 13),
             "6 type | Type | entirelyDownThenUp of 14 | Entirely Down then Up");
         row(after(arpeggiator, 7, 0), "7 octaveRange | Octave Range | -7 of -7..7 | -7");
+        row(after(arpeggiator, 10, 0), "10 retriggerRepetitions | Retrigger Repetitions | No | No");
     }
     void describesParameters() { pipe_tables::checkLine(); }
 

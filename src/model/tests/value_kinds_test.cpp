@@ -156,6 +156,11 @@ private slots:
         row(after(clock, 1, 0), "1 BPM | BPM | 0.1 of 0.1..300 | 0.0");
         row(clock, "23 beatDuration | Beat Duration | 4 of 5 | 4");
         row(clock, "24 tapTempo | Tap Tempo |  | [Tap...]");
+
+        pipe_t followsUsbB = clock;
+        followsUsbB[6] = 0x20;
+        row(followsUsbB, "8 useMIDIUSBB | Use MIDI USB B | Yes | Yes");
+        row(followsUsbB, "18 useVirtualH | Use Virtual H | No | No");
     }
     void describesParameters() { pipe_tables::checkLine(); }
 

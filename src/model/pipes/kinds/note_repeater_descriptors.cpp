@@ -1,4 +1,5 @@
 #include "engine/kind_params.h"
+#include "engine/kinds/note_repeater_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/base_pipe.h"
 #include "model/pipes/descriptors.h"
@@ -54,16 +55,16 @@ constexpr ParamSpec arpeggiatorParams[] = {
     {repeater_param::retriggerOctave, "Retrigger Octave", "retriggerOctave", codecs::yesNo},
     {repeater_param::stepsPerOctave,  "Steps per Octave", "stepsPerOctave",  upTo16, 0, true},
 };
+
+constexpr ParamSpec unlistedArpeggiatorParams[] = {
+    {repeater_param::retriggerRepetitions, "Retrigger Repetitions", "retriggerRepetitions", codecs::yesNo},
+};
 // clang-format on
 
-class NoteRepeaterPipe final : public BasePipe
+class NoteRepeaterPipe : public BasePipe
 {
 public:
-    explicit NoteRepeaterPipe(const IPipeContext &context, std::span<const ParamSpec> more = {})
-        : BasePipe(context, repeaterParams)
-    {
-        addParams(more);
-    }
+    explicit NoteRepeaterPipe(const IPipeContext &context) : BasePipe(context, repeaterParams) {}
 
 private:
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
@@ -72,6 +73,24 @@ private:
                        pipe_get_param(pipe, repeater_param::quantizeNoteEnds)
                    ? division
                    : spec.codec;
+    }
+};
+
+class ArpeggiatorPipe final : public NoteRepeaterPipe
+{
+public:
+    explicit ArpeggiatorPipe(const IPipeContext &context) : NoteRepeaterPipe(context)
+    {
+        addParams(arpeggiatorParams);
+        setUnlistedParams(unlistedArpeggiatorParams);
+    }
+
+private:
+    std::uint32_t storedValue(const pipe_t &pipe, ParamIndex param) const override
+    {
+        return param == repeater_param::retriggerRepetitions
+                   ? arpeggiator_get_retrigger_repetitions(pipe)
+                   : BasePipe::storedValue(pipe, param);
     }
 };
 
@@ -86,7 +105,7 @@ std::unique_ptr<IModelPipe> noteRepeater(const pipe_t &, const IPipeContext &con
 
 std::unique_ptr<IModelPipe> arpeggiator(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<NoteRepeaterPipe>(context, arpeggiatorParams);
+    return std::make_unique<ArpeggiatorPipe>(context);
 }
 
 } // namespace descriptors

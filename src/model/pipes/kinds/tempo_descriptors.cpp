@@ -1,4 +1,5 @@
 #include "engine/kind_params.h"
+#include "engine/kinds/clock_pipe.h"
 #include "model/pipes/base_pipe.h"
 #include "model/pipes/descriptors.h"
 
@@ -38,7 +39,18 @@ constexpr ParamSpec clockSpecs[] = {
     {clock_param::nudgeUp,         "Nudge Up",         "nudgeUp",         faster,          IParam::LiveOnly},
     {clock_param::nudgeDown,       "Nudge Down",       "nudgeDown",       slower,          IParam::LiveOnly},
 };
+
+constexpr ParamSpec clockPortSpecs[] = {
+    {clock_param::firstPort,     "Use MIDI DIN %1", "useMIDIDIN%1", codecs::yesNo, 0, true, 4},
+    {clock_param::firstPort + 4, "Use MIDI USB %1", "useMIDIUSB%1", codecs::yesNo, 0, true, 4},
+    {clock_param::firstPort + 8, "Use Virtual %1",  "useVirtual%1", codecs::yesNo, 0, true, 8},
+};
 // clang-format on
+
+QString withPortLetter(const char *text, const ParamSpec &spec, const IParam &param)
+{
+    return QString(text).replace("%1", QChar('A' + param.getParamIndex() - spec.param));
+}
 
 // A longer delay than the editor takes reads as the longest.
 class SyncShiftMsPipe final : public BasePipe
@@ -58,9 +70,31 @@ private:
 class BPMPipe final : public BasePipe
 {
 public:
-    explicit BPMPipe(const IPipeContext &context) : BasePipe(context, clockSpecs) {}
+    explicit BPMPipe(const IPipeContext &context) : BasePipe(context, clockSpecs)
+    {
+        setUnlistedParams(clockPortSpecs);
+    }
 
 private:
+    QString getName(const pipe_t &, const IParam &param) const override
+    {
+        const ParamSpec *const row = spec(param);
+        return row ? withPortLetter(row->label, *row, param) : "Unknown";
+    }
+
+    QString getKey(const pipe_t &, const IParam &param) const override
+    {
+        const ParamSpec *const row = spec(param);
+        return row ? withPortLetter(row->key, *row, param) : QString();
+    }
+
+    std::uint32_t storedValue(const pipe_t &pipe, ParamIndex param) const override
+    {
+        const int port = param - clock_param::firstPort;
+        return port >= 0 && port < portCount ? clock_follows_port(pipe, port)
+                                             : BasePipe::storedValue(pipe, param);
+    }
+
     ParamUpdate getParamUpdate(const pipe_t &pipe, const IParam &param,
                                const QVariant &edited) const override
     {
