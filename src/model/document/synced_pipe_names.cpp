@@ -10,8 +10,6 @@ using Origin = IPipeNameProvider::Origin;
 std::vector<Origin> placesToLook(int mode)
 {
     switch (mode) {
-    case IPipeNameProvider::NoOrigin:
-        return {};
     case IPipeNameProvider::DeviceName:
         return {Origin::Device};
     case IPipeNameProvider::PresetName:
@@ -37,6 +35,8 @@ QString SyncedPipeNameProvider::nameFrom(Origin origin, PortDir direction, port_
 QString SyncedPipeNameProvider::portName(int *origin, PortDir direction, port_t port,
                                          int mode) const
 {
+    if (mode == NoOrigin)
+        return {};
     Origin found = NoOrigin;
     QString name;
     for (const Origin place : placesToLook(mode)) {

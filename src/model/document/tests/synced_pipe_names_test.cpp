@@ -37,6 +37,8 @@ void SyncedPipeNamesTest::findsTheNameOfAMode_data()
                                     << "SYNTH" << int(Names::PresetName) << "" << -1;
     QTest::newRow("no device name") << "LEAD"
                                     << "" << int(Names::DeviceName) << "" << -1;
+    QTest::newRow("no mode leaves the origin alone") << "LEAD"
+                                                     << "SYNTH" << -1 << "" << -7;
 }
 
 void SyncedPipeNamesTest::findsTheNameOfAMode()
