@@ -18,6 +18,7 @@ public:
     virtual QVariant data(const pipe_t &pipe, int column, int role) const = 0;
 
     void insertChild(int position, std::unique_ptr<IPropertiesItem> child);
+    void prependChild(std::unique_ptr<IPropertiesItem> child) { insertChild(0, std::move(child)); }
     void appendChild(std::unique_ptr<IPropertiesItem> child)
     {
         insertChild(childCount(), std::move(child));
