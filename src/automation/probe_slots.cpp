@@ -87,7 +87,7 @@ ApiReply ApiProbeSlots::list()
 {
     checkLeases();
     QJsonArray all;
-    for (int slot = 0; slot < slotCount; ++slot)
+    for (int slot = 0; slot < probeSlotCount; ++slot)
         all << slotJson(slot);
     return apiOk().with("connected", m_bench.sync().isSynced()).with("slots", all);
 }
@@ -97,32 +97,17 @@ ApiReply ApiProbeSlots::set(const QJsonObject &body)
     if (m_bench.isBusy())
         return busyWithDevice();
     checkLeases();
-    if (!m_bench.sync().isConnected())
-        return apiError(HttpStatus::Conflict, "A connected Zentrix firmware session is required.");
-    const std::optional<int> slot = apiReadNonNegativeInt(body["slot"]);
+    const Result<int, ApiReply> slot = applyProbeSlotRequestWithoutLease(body);
     if (!slot)
-        return badRequest(notNonNegativeText("slot"));
-    if (*slot < firstHelper || *slot >= slotCount)
-        return apiError(HttpStatus::Forbidden,
-                        "Only helper slots are writable through this endpoint.");
-    if (const auto refusal = EditRequest(m_bench.document(), body).refusal())
-        return *refusal;
-    const auto filter = changedFilter(m_bench.sync().probeSlot(*slot).filter, body["filter"]);
-    const auto pipe = changedTarget(probedPipe(*slot), body["address"], m_bench.document());
-    if (!filter || !pipe)
-        return badRequest(filter ? pipe.error() : filter.error());
-
-    if (const Result<> pointed = point(*slot, *pipe, *filter); !pointed)
-        return apiError(HttpStatus::BadGateway, pointed.error());
-    if (*pipe != 0)
-        setDeadline(*slot, m_now() + leaseLength);
+        return slot.error();
+    renewProbeLease(*slot);
     return list().with("operation", "set_probe_slot");
 }
 
 ApiReply ApiProbeSlots::events(int slot, quint64 sinceSeq, int maxGroups)
 {
     checkLeases();
-    if (slot < 0 || slot >= slotCount)
+    if (slot < 0 || slot >= probeSlotCount)
         return badRequest("Probe slot is out of range.");
     const auto read = m_bench.probedEvents().slot(slot).readSince(sinceSeq, maxGroups);
     QJsonArray groups;
@@ -170,6 +155,29 @@ QJsonObject ApiProbeSlots::slotJson(int slot) const
     return json;
 }
 
+Result<int, ApiReply> ApiProbeSlots::applyProbeSlotRequestWithoutLease(const QJsonObject &body)
+{
+    if (!m_bench.sync().isConnected())
+        return failed(
+            apiError(HttpStatus::Conflict, "A connected Zentrix firmware session is required."));
+    const std::optional<int> slot = apiReadNonNegativeInt(body["slot"]);
+    if (!slot)
+        return failed(badRequest(notNonNegativeText("slot")));
+    if (*slot < firstHelper || *slot >= probeSlotCount)
+        return failed(apiError(HttpStatus::Forbidden,
+                               "Only helper slots are writable through this endpoint."));
+    if (const auto refusal = EditRequest(m_bench.document(), body).refusal())
+        return failed(*refusal);
+    const auto filter = changedFilter(m_bench.sync().probeSlot(*slot).filter, body["filter"]);
+    const auto pipe = changedTarget(probedPipe(*slot), body["address"], m_bench.document());
+    if (!filter || !pipe)
+        return failed(badRequest(filter ? pipe.error() : filter.error()));
+
+    if (const Result<> pointed = point(*slot, *pipe, *filter); !pointed)
+        return failed(apiError(HttpStatus::BadGateway, pointed.error()));
+    return *slot;
+}
+
 Result<> ApiProbeSlots::point(int slot, pipe_id_t pipe, const pipe_probe_filter_t &filter)
 {
     ZentrixSync &sync = m_bench.sync();
@@ -194,6 +202,11 @@ bool ApiProbeSlots::release(int slot)
     return true;
 }
 
+void ApiProbeSlots::renewProbeLease(int slot)
+{
+    setDeadline(slot, probedPipe(slot) != 0 ? std::optional(m_now() + leaseLength) : std::nullopt);
+}
+
 void ApiProbeSlots::setDeadline(int slot, std::optional<qint64> deadline)
 {
     m_deadlines[slot] = deadline;
@@ -202,7 +215,7 @@ void ApiProbeSlots::setDeadline(int slot, std::optional<qint64> deadline)
 
 void ApiProbeSlots::checkLeases()
 {
-    for (int slot = firstHelper; slot < slotCount; ++slot) {
+    for (int slot = firstHelper; slot < probeSlotCount; ++slot) {
         if (!m_deadlines[slot] || *m_deadlines[slot] > m_now())
             continue;
         if (probedPipe(slot) == 0) // The link has ended.
@@ -227,7 +240,7 @@ void ApiProbeSlots::scheduleLeaseTimer()
 
 void ApiProbeSlots::notePlaces()
 {
-    for (int slot = firstHelper; slot < slotCount; ++slot) {
+    for (int slot = firstHelper; slot < probeSlotCount; ++slot) {
         if (probedPipe(slot) != 0)
             m_places.emplace_back(slot, m_bench.document().table().findPipe(probedPipe(slot)));
     }

@@ -22,14 +22,14 @@ public:
     ApiReply events(int slot, quint64 sinceSeq, int maxGroups);
 
 private:
-    static constexpr int slotCount = std::tuple_size_v<ProbeSlots>;
-
     pipe_id_t probedPipe(int slot) const;
     QJsonObject targetJson(int slot) const;
     QJsonObject slotJson(int slot) const;
+    Result<int, ApiReply> applyProbeSlotRequestWithoutLease(const QJsonObject &body); // its slot
     Result<> point(int slot, pipe_id_t pipe, const pipe_probe_filter_t &filter);
     bool release(int slot);
 
+    void renewProbeLease(int slot);
     void setDeadline(int slot, std::optional<qint64> deadline);
     void checkLeases();
     void scheduleLeaseTimer();
@@ -39,7 +39,7 @@ private:
 
     Workbench &m_bench;
     const MillisecondClock m_now;
-    std::array<std::optional<qint64>, slotCount> m_deadlines;
+    std::array<std::optional<qint64>, probeSlotCount> m_deadlines;
     QTimer m_leaseTimer;
     // Where the probed pipes stood, while the preset is being replaced: its pipes get new numbers.
     std::vector<std::pair<int, Cell>> m_places;

@@ -18,7 +18,8 @@ struct ProbeSlot {
     pipe_probe_filter_t filter;
     quint32 startSequence = 0; // the device's event counter when the pipe was chosen
 };
-using ProbeSlots = std::array<ProbeSlot, 4>;
+constexpr int probeSlotCount = 4;
+using ProbeSlots = std::array<ProbeSlot, probeSlotCount>;
 
 // Events are numbered from 1 on, across all slots.
 struct ProbeBatchMetadata {

@@ -17,9 +17,3 @@ void ProbedEvents::addBatch(const ProbeBatchMetadata &batch,
     m_slots[batch.slot].addEvents(events, batch);
     m_publishing.start(0);
 }
-
-void ProbedEvents::releaseAll()
-{
-    for (EventGroupStore &slot : m_slots)
-        slot.clear();
-}

@@ -15,11 +15,10 @@ public:
     void addBatch(const ProbeBatchMetadata &batch,
                   const std::vector<ProbeDecoder::event_t> &events);
     void release(int slot) { m_slots.at(slot).clear(); }
-    void releaseAll();
 
     const EventGroupStore &slot(int slot) const { return m_slots.at(slot); }
 
 private:
-    std::array<EventGroupStore, std::tuple_size_v<ProbeSlots>> m_slots;
+    std::array<EventGroupStore, probeSlotCount> m_slots;
     QTimer m_publishing; // Batches that arrive together are published together.
 };

@@ -4,7 +4,7 @@ namespace {
 
 constexpr version_info_t firstWithProbes{1, 11, 12}, firstWithFilters{1, 16, 9};
 
-bool isProbeSlot(int slot) { return slot >= 0 && slot < static_cast<int>(ProbeSlots().size()); }
+bool isProbeSlot(int slot) { return slot >= 0 && slot < probeSlotCount; }
 
 } // namespace
 

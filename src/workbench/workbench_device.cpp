@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int probeSlotCount = std::tuple_size_v<ProbeSlots>;
-
 // Whether the device has a place for each pipe and mapping under its present number.
 bool hasPlacesFor(const DeviceState &device, const PipelineModel &document)
 {

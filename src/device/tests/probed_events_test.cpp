@@ -151,8 +151,6 @@ void ProbedEventsTest::keepsTheSlotsApart()
     events.release(0);
     QCOMPARE(read(0), {});
     QCOMPARE(read(3), {1});
-    events.releaseAll();
-    QCOMPARE(read(3), {});
 }
 
 QTEST_MAIN(ProbedEventsTest)
