@@ -77,6 +77,18 @@ Result<QJsonObject> rowJson(const ApiEditor &editor, int row, PortOptions option
     };
 }
 
+Result<QJsonArray> apiDocumentRowsJson(const ApiEditor &editor, PortOptions options)
+{
+    QJsonArray rows;
+    for (int row = 0; row < editor.document().table().getRowCount(); ++row) {
+        const Result<QJsonObject> json = rowJson(editor, row, options);
+        if (!json)
+            return failed(json.error());
+        rows << *json;
+    }
+    return rows;
+}
+
 QJsonValue selectedItemAddress(const PipelineModel &document, const QModelIndex &selected)
 {
     if (!isDocumentRow(document, selected.row()))
@@ -89,17 +101,13 @@ QJsonValue selectedItemAddress(const PipelineModel &document, const QModelIndex 
 Result<QJsonObject> snapshot(const ApiEditor &editor, PortOptions options)
 {
     const PipelineModel &document = editor.document();
-    QJsonArray rows;
-    for (int row = 0; row < document.table().getRowCount(); ++row) {
-        const Result<QJsonObject> json = rowJson(editor, row, options);
-        if (!json)
-            return json;
-        rows << *json;
-    }
+    const Result<QJsonArray> rows = apiDocumentRowsJson(editor, options);
+    if (!rows)
+        return failed(rows.error());
     QJsonObject json = apiDocumentSummary(editor.bench);
     json["description"] = document.getDescription();
     json["selectedItem"] = selectedItemAddress(document, editor.selectedCell());
-    json["rows"] = rows;
+    json["rows"] = *rows;
     return json;
 }
 
