@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::chrono::seconds connectTimeout{2};
 constexpr int httpOk = 200;
+constexpr char noEditor[] = "No running Zentrix Editor detected.";
 
 struct Failure {
     QString error;
@@ -80,6 +81,11 @@ QJsonObject buildEditorUnavailableStatus(const QString &message)
     };
 }
 
+EditorCallResult unavailable(const QString &error, const QString &message)
+{
+    return {.payload = buildEditorUnavailableStatus(message), .error = error};
+}
+
 QJsonObject buildEditorErrorStatus(const EditorDiscoveryRecord &editor, const QString &error)
 {
     return {
@@ -95,19 +101,18 @@ QJsonObject buildEditorErrorStatus(const EditorDiscoveryRecord &editor, const QS
 EditorCallResult callEditor(const EditorRequest &request, const std::optional<ReplyShape> &shape)
 {
     const auto editor = findEditor();
-    if (!editor)
-        return {.payload = buildEditorUnavailableStatus(editor.error())};
-    return sendToEditor(*editor, request, shape);
+    return editor ? sendToEditor(*editor, request, shape) : editor.error();
 }
 
-Result<EditorDiscoveryRecord> findEditor()
+Result<EditorDiscoveryRecord, EditorCallResult> findEditor()
 {
     const auto editor = EditorDiscoveryRecord::load();
     if (!editor)
-        return failed("No running Zentrix Editor detected.");
+        return failed(unavailable(noEditor, noEditor));
     if (!checkEditorHealth(*editor))
-        return failed(
-            "Zentrix Editor discovery file exists, but the advertised editor is not reachable.");
+        return failed(unavailable(
+            "Advertised Zentrix Editor is not reachable.",
+            "Zentrix Editor discovery file exists, but the advertised editor is not reachable."));
     return *editor;
 }
 
@@ -124,7 +129,7 @@ EditorCallResult sendToEditor(const EditorDiscoveryRecord &editor, const EditorR
         return {true, shape || reply->value("ok").toBool(), editor, *reply};
     const auto &[error, refusal] = reply.error();
     return {true, false, editor,
-            refusal.isEmpty() ? buildEditorErrorStatus(editor, error) : refusal};
+            refusal.isEmpty() ? buildEditorErrorStatus(editor, error) : refusal, error};
 }
 
 QByteArray withQuery(const QByteArray &path, const Query &items)

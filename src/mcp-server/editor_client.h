@@ -42,13 +42,14 @@ struct EditorCallResult {
     bool ok = false; // the reply has the shape that was asked for; without one, its own "ok"
     EditorDiscoveryRecord editor = {};
     QJsonObject payload = {}; // for the AI client: the reply, or what went wrong
+    QString error = {};       // why no reply came that can be used
 };
 
 EditorCallResult callEditor(const EditorRequest &request,
                             const std::optional<ReplyShape> &shape = {});
 
 // The two halves of callEditor(): the advertised editor, if it answers, and a request to it.
-Result<EditorDiscoveryRecord> findEditor();
+Result<EditorDiscoveryRecord, EditorCallResult> findEditor();
 EditorCallResult sendToEditor(const EditorDiscoveryRecord &editor, const EditorRequest &request,
                               const std::optional<ReplyShape> &shape = {});
 

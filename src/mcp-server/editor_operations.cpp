@@ -20,6 +20,8 @@ EditorCallResult fetchEditorStatus()
 {
     const ReplyShape anyObject{"status", {}};
     EditorCallResult result = callEditor({Get, "/api/v1/status"}, anyObject);
+    if (!result.editorAvailable)
+        result.error.clear(); // That no editor runs is a status, not a failure.
     if (!result.ok)
         return result;
     result.payload = QJsonObject{

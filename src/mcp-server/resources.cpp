@@ -113,6 +113,15 @@ Result<PipeAddress> parsePipeResourceUri(const QUrl &url, const PipeResource &re
     return parsePipeAddress(QUrl::fromPercentEncoding(segment.toUtf8()));
 }
 
+QJsonObject buildResourceErrorContent(const QString &uri, const QString &error)
+{
+    return {
+        {"ok",    false},
+        {"error", error},
+        {"uri",   uri  }
+    };
+}
+
 } // namespace
 
 QJsonObject buildResourceList()
@@ -180,9 +189,11 @@ Result<> checkSubscribable(const QString &uri)
 QJsonObject readResourceContent(const QString &uri)
 {
     const QUrl url(uri);
-    if (const PipeResource *const resource = findPipeResource(url))
-        return resource->read(parsePipeResourceUri(url, *resource).value());
-    return findResource(uri)->read();
+    const PipeResource *const resource = findPipeResource(url);
+    if (!resource)
+        return findResource(uri)->read();
+    const Result<PipeAddress> address = parsePipeResourceUri(url, *resource);
+    return address ? resource->read(*address) : buildResourceErrorContent(uri, address.error());
 }
 
 QJsonObject readResourceResult(const QString &uri)

@@ -19,6 +19,7 @@ Result<> checkKnown(const QString &uri);
 Result<> checkReadable(const QString &uri); // known, and the address of a pipe is well-formed
 Result<> checkSubscribable(const QString &uri);
 
-// Both take a readable URI. That the editor is missing or refuses is content like any other.
+// Both take a known URI. That an address is malformed, or that the editor is missing or refuses, is
+// content like any other.
 QJsonObject readResourceContent(const QString &uri);
 QJsonObject readResourceResult(const QString &uri);
