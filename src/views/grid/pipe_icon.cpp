@@ -2,6 +2,7 @@
 
 #include "base/document_font.h"
 #include "base/elided_text.h"
+#include "base/lazy_icon.h"
 #include "base/zoom.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/port_names.h"
@@ -17,6 +18,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <future>
 
 static void registerResources() { Q_INIT_RESOURCE(pipe_pictures); }
 
@@ -34,10 +36,11 @@ QString signName(const pipe_t &pipe)
                                : name;
 }
 
+// Each thread has its own: drawing changes a renderer.
 QSvgRenderer &signSheet()
 {
     registerResources();
-    static QSvgRenderer sheet(QStringLiteral(":/zentrix_editor/Resources/pipes/signs.svg"));
+    thread_local QSvgRenderer sheet(QStringLiteral(":/zentrix_editor/Resources/pipes/signs.svg"));
     return sheet;
 }
 
@@ -115,6 +118,37 @@ void paintLabel(QPainter &painter, const QString &label)
     paintText(painter, label.section('\n', 1), summarySize, end);
 }
 
+void paintTile(QPainter &painter, const pipe_t &pipe) { paintCard(painter, pipe, tileSize, 4); }
+
+QImage paintedImage(const QSize &size, double devicePixelRatio,
+                    const std::function<void(QPainter &)> &paint)
+{
+    QImage image(size * devicePixelRatio, QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    paint(painter);
+    painter.end();
+    image.setDevicePixelRatio(devicePixelRatio);
+    return image;
+}
+
+QList<QImage> signImages(const QList<pipe_t> &pipes, const QSize &size, double devicePixelRatio)
+{
+    QList<QImage> images;
+    for (const pipe_t &pipe : pipes)
+        images += paintedImage(size, devicePixelRatio,
+                               [&](QPainter &painter) { paintTile(painter, pipe); });
+    return images;
+}
+
+// Styles would tint the picture of a selected entry.
+QIcon untintedIcon(const QPixmap &picture)
+{
+    QIcon icon(picture);
+    icon.addPixmap(picture, QIcon::Selected);
+    return icon;
+}
+
 // A picture is painted once for each size.
 QPixmap cachedPicture(const QString &name, const QSize &size, double devicePixelRatio,
                       const std::function<void(QPainter &)> &paint)
@@ -125,12 +159,7 @@ QPixmap cachedPicture(const QString &name, const QSize &size, double devicePixel
     QPixmap picture;
     if (QPixmapCache::find(key, &picture))
         return picture;
-    picture = QPixmap(size * devicePixelRatio);
-    picture.fill(Qt::transparent);
-    QPainter painter(&picture);
-    paint(painter);
-    painter.end();
-    picture.setDevicePixelRatio(devicePixelRatio);
+    picture = QPixmap::fromImage(paintedImage(size, devicePixelRatio, paint));
     QPixmapCache::insert(key, picture);
     return picture;
 }
@@ -159,6 +188,19 @@ QPixmap pipeSign(const pipe_t &pipe, double scale, double devicePixelRatio)
 {
     if (!findPipeGroup(pipe))
         return {};
-    return cachedPicture(signName(pipe), tileSize * scale, devicePixelRatio,
-                         [&](QPainter &painter) { paintCard(painter, pipe, tileSize, 4); });
+    return cachedPicture(signName(pipe), pipeSignSize(scale), devicePixelRatio,
+                         [&](QPainter &painter) { paintTile(painter, pipe); });
+}
+
+QSize pipeSignSize(double scale) { return tileSize * scale; }
+
+QList<QIcon> pipeSignIcons(const QList<pipe_t> &pipes, double scale, double devicePixelRatio)
+{
+    const std::shared_future<QList<QImage>> images =
+        std::async(std::launch::async, signImages, pipes, pipeSignSize(scale), devicePixelRatio);
+    QList<QIcon> icons;
+    for (int i = 0; i < pipes.size(); ++i)
+        icons +=
+            lazyIcon([images, i] { return untintedIcon(QPixmap::fromImage(images.get()[i])); });
+    return icons;
 }

@@ -13,3 +13,6 @@ QPixmap pipePicture(const pipe_t &pipe, const QString &label, double devicePixel
 QIcon pipeIcon(const pipe_t &pipe, const IPipeContext &context); // what the grid shows
 // For lists and texts: the sign alone on a tile, which is 40 x 30 at scale 1.
 QPixmap pipeSign(const pipe_t &pipe, double scale, double devicePixelRatio);
+QSize pipeSignSize(double scale);
+// Signs for pipes of known kinds. Another thread paints them; an icon waits when it is first drawn.
+QList<QIcon> pipeSignIcons(const QList<pipe_t> &pipes, double scale, double devicePixelRatio);

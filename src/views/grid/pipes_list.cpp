@@ -34,16 +34,22 @@ void PipesList::addHeading(const QString &text)
 void PipesList::onDpiChanged()
 {
     constexpr double signScale = 0.8;
+    const double scale = signScale * zoomedDpi();
+    if (iconSize() == pipeSignSize(scale) && m_signPixelRatio == devicePixelRatioF())
+        return;
+    m_signPixelRatio = devicePixelRatioF();
+    setIconSize(pipeSignSize(scale));
+
+    QList<QListWidgetItem *> entries;
+    QList<pipe_t> pipes;
     for (int row = 0; row < count(); ++row) {
-        const std::optional<pipe_t> pipe = pipeOf(item(row));
-        if (!pipe)
-            continue;
-        const QPixmap sign = pipeSign(*pipe, signScale * zoomedDpi(), devicePixelRatioF());
-        QIcon icon(sign);
-        icon.addPixmap(sign, QIcon::Selected); // styles would tint it
-        item(row)->setIcon(icon);
-        setIconSize(sign.size() / sign.devicePixelRatio());
+        if (const std::optional<pipe_t> pipe = pipeOf(item(row))) {
+            entries += item(row);
+            pipes += *pipe;
+        }
     }
+    for (const QIcon &sign : pipeSignIcons(pipes, scale, m_signPixelRatio))
+        entries.takeFirst()->setIcon(sign);
 }
 
 // The base class would go to the first heading, which cannot be current.

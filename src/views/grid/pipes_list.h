@@ -29,4 +29,6 @@ private:
     void addHeading(const QString &text);
     static std::optional<pipe_t> pipeOf(const QListWidgetItem *item);
     void choose(const QListWidgetItem *item);
+
+    double m_signPixelRatio = 0;
 };

@@ -43,6 +43,7 @@ private slots:
     void asksTheCatalogForParameters();
     void namesKeysByTheirLetters();
     void hasASignOfItsOwnForEveryKind();
+    void paintsTheSameSignsOnAnotherThread();
 };
 
 void PipeSummaryTest::tellsWhatAPipeDoes_data()
@@ -177,6 +178,17 @@ void PipeSummaryTest::hasASignOfItsOwnForEveryKind()
         }
         QVERIFY2(!signs.contains(ink), qPrintable(pipeLabel(pipe, detached)));
         signs << ink;
+    }
+}
+
+void PipeSummaryTest::paintsTheSameSignsOnAnotherThread()
+{
+    const QList<pipe_t> pipes{make_input_pipe(4), *pipeFromTypeName("Transpose")};
+    const QList<QIcon> icons = pipeSignIcons(pipes, 1.5, 1);
+    for (int i = 0; i < pipes.size(); ++i) {
+        const QImage sign = pipeSign(pipes[i], 1.5, 1).toImage();
+        for (const QIcon::Mode mode : {QIcon::Normal, QIcon::Selected})
+            QCOMPARE(icons[i].pixmap(pipeSignSize(1.5), mode).toImage(), sign);
     }
 }
 
