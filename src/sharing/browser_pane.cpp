@@ -79,7 +79,6 @@ PresetgardenBrowser::PresetgardenBrowser(const QByteArray &origin, QWidget *pare
     layout->addWidget(createControls());
     layout->addWidget(m_list, 1);
     createList();
-    setMinimumWidth(m_controls->minimumSizeHint().width()); // also while they are hidden
 
     using Self = PresetgardenBrowser;
     connect(&m_model, &Model::stateChanged, this, &Self::onStateChanged);
@@ -187,13 +186,19 @@ void PresetgardenBrowser::onDpiChanged()
 void PresetgardenBrowser::showEvent(QShowEvent *event)
 {
     QWidget::showEvent(event);
-    // The button's icon makes Qt load the icon theme and every image plug-in: not at the start.
-    if (!m_search->isClearButtonEnabled()) {
-        m_search->setClearButtonEnabled(true);
-        connect(m_search->findChild<QAction *>("_q_qlineeditclearaction"), &QAction::triggered,
-                this, &PresetgardenBrowser::resetQuery);
-    }
+    if (!m_search->isClearButtonEnabled())
+        finishControls();
     m_model.initialize(m_caBundlePath);
+}
+
+// Not at the start: the arrow in the sort orders makes Qt search all fonts, and the clear button's
+// icon makes it load the icon theme and every image plug-in.
+void PresetgardenBrowser::finishControls()
+{
+    setMinimumWidth(m_controls->minimumSizeHint().width()); // also while they are hidden
+    m_search->setClearButtonEnabled(true);
+    connect(m_search->findChild<QAction *>("_q_qlineeditclearaction"), &QAction::triggered, this,
+            &PresetgardenBrowser::resetQuery);
 }
 
 QueryParams PresetgardenBrowser::withOrder(QueryParams params) const

@@ -44,6 +44,7 @@ protected:
 private:
     QWidget *createStatus();
     QWidget *createControls();
+    void finishControls();
     void createList();
 
     presetgarden::QueryParams withOrder(presetgarden::QueryParams params) const;
