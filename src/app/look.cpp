@@ -3,9 +3,11 @@
 #include "app/svg_icon.h"
 #include "base/document_font.h"
 #include "base/highlight_colors.h"
+#include "base/lazy_icon.h"
 
 #include <QApplication>
 #include <QFontDatabase>
+#include <QPointer>
 #include <QProxyStyle>
 
 namespace {
@@ -24,6 +26,35 @@ public:
             return false;
         return QProxyStyle::styleHint(hint, option, widget, returned);
     }
+
+    QIcon standardIcon(StandardPixmap icon, const QStyleOption *option,
+                       const QWidget *widget) const override
+    {
+        switch (icon) {
+        case SP_ToolBarHorizontalExtensionButton:
+            // Every tool bar asks for it, few show it, and it makes Qt load all image plug-ins.
+            return lazyIcon([icon, style = QPointer(baseStyle())] {
+                return style ? style->standardIcon(icon) : QIcon();
+            });
+        case SP_TitleBarCloseButton:
+        case SP_TitleBarNormalButton:
+            return titleBarIcon(icon, option, widget);
+        default:
+            return QProxyStyle::standardIcon(icon, option, widget);
+        }
+    }
+
+private:
+    // A pane asks for them whenever it is laid out or painted, and Qt would decode them each time.
+    QIcon titleBarIcon(StandardPixmap icon, const QStyleOption *option, const QWidget *widget) const
+    {
+        QIcon &kept = m_titleBarIcons[{icon, QApplication::palette().cacheKey()}];
+        if (kept.isNull())
+            kept = QProxyStyle::standardIcon(icon, option, widget);
+        return kept;
+    }
+
+    mutable QMap<std::pair<StandardPixmap, qint64>, QIcon> m_titleBarIcons; // for each palette
 };
 
 // The other colours go on following the desktop.
