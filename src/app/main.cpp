@@ -1,6 +1,7 @@
 #include "account-ui/account_ui.h"
 #include "account-ui/browser_launcher.h"
 #include "account/account_log.h"
+#include "app/font_loading.h"
 #include "app/look.h"
 #include "app/main_window.h"
 #include "app/ui_scenes.h"
@@ -115,6 +116,7 @@ int main(int argc, char *argv[])
         useHome(home.emplace().path());
 
     std::optional<WithoutOpenGl> withoutOpenGl(std::in_place);
+    std::jthread fontLoading = loadFontConfiguration();
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication application(argc, argv);
     nameApplication();
@@ -126,6 +128,7 @@ int main(int argc, char *argv[])
             return refuse(loaded.error());
     }
     zxbrowser::installUrlHandler();
+    fontLoading.join();
     installLook(application);
 
     MainWindow window(product::sharingSite);
