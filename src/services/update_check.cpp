@@ -114,18 +114,20 @@ bool UpdateCheck::runUpdateCheck(Report report)
     return reportLatestVersions(report);
 }
 
-// The user may work on meanwhile.
+// The user may work on meanwhile, and sees nothing of a check that they have not asked for.
 WebResponse UpdateCheck::downloadFeed(Report report) const
 {
     SizedProgressDialog progress(tr("Checking for Updates..."), tr("Cancel"), 0, 0, &m_host.window,
                                  SizedProgressDialog::withoutCloseButton);
-    progress.setAttribute(Qt::WA_ShowWithoutActivating, report == Report::OnlyNews);
     WebGetTask task({QUrl(m_source.origin + feedPath)});
     connect(&progress, &QProgressDialog::canceled, &task, &WebGetTask::cancel);
     connect(&progress, &QDialog::rejected, &task, &WebGetTask::cancel);
     // A dialog that the user has opened meanwhile keeps run() from returning.
     connect(&task, &WebGetTask::finished, &progress, &QDialog::accept);
-    progress.show();
+    if (report == Report::Everything)
+        progress.show();
+    else
+        progress.reset(); // or it would show itself after four seconds
 
     QAction &command = m_host.commands.action("actionCheckForUpdates");
     command.setEnabled(false);
