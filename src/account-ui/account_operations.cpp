@@ -4,18 +4,14 @@
 #include "account/augury_context.h"
 #include "account/encoding.h"
 
-#include <QDir>
-#include <QFileSystemWatcher>
-#include <QTimer>
-
 using namespace std::chrono_literals;
 using zxaccount::Outcome;
 
 namespace {
 
-constexpr auto pollInterval = 2s;
-constexpr auto shortestPollInterval = 1s; // a poll itself changes the watched directory
-constexpr auto syncInterval = 60s;
+constexpr std::chrono::milliseconds shortestPollInterval = 1s, pollInterval = 2s,
+                                    syncInterval = 60s;
+constexpr int mostFailuresCounted = 6;
 
 bool isUsersWish(AccountOperations::Kind kind)
 {
@@ -27,11 +23,15 @@ bool isUsersWish(AccountOperations::Kind kind)
 
 AccountOperations::AccountOperations(zxaccount::StateModel &state, QObject *parent)
     : QObject(parent), m_state(state)
-{}
+{
+    m_pollTimer.setSingleShot(true);
+    m_pollTimer.setTimerType(Qt::PreciseTimer); // a poll that comes early finds nothing due
+    m_pollTimer.callOnTimeout(this, &AccountOperations::onPollTimer);
+}
 
 AccountOperations::~AccountOperations()
 {
-    cancelSignIn();
+    wrapUp();
     if (m_worker.joinable())
         m_worker.join();
 }
@@ -43,13 +43,25 @@ void AccountOperations::open(const zxaccount::Config &config,
     m_secrets = std::move(secrets);
     m_isBlocked = false;
 
-    auto *const timer = new QTimer(this);
-    timer->callOnTimeout(this, &AccountOperations::onPollTimer);
-    timer->start(pollInterval);
-    QDir().mkpath(config.stateDir);
-    connect(new QFileSystemWatcher({config.stateDir}, this), &QFileSystemWatcher::directoryChanged,
-            this, [this] { start({Poll}); });
+    connect(&m_watcher.emplace(config), &AccountWatcher::changed, this,
+            &AccountOperations::schedulePoll);
     start({Startup});
+}
+
+void AccountOperations::setPaused(bool paused)
+{
+    m_isPaused = paused;
+    schedulePoll();
+}
+
+void AccountOperations::wrapUp()
+{
+    if (!m_cancelRequested)
+        cancelSignIn();
+    // This alone signs out; the next synchronisation tells the service.
+    if (m_isSignOutOwed && !m_isBlocked)
+        zxaccount::AccountStore(m_config).invalidateContext();
+    block();
 }
 
 bool AccountOperations::start(Request request)
@@ -66,9 +78,9 @@ bool AccountOperations::start(Request request)
     } else if (request.kind == SignOut) {
         m_isSignOutOwed = false;
     } else if (request.kind == Poll) {
-        if (!m_nextPoll.hasExpired())
+        if (!m_earliestPoll.hasExpired())
             return false;
-        m_nextPoll = shortestPollInterval;
+        m_earliestPoll = shortestPollInterval;
     }
     launch(request);
     return true;
@@ -81,6 +93,8 @@ void AccountOperations::launch(const Request &request)
                   carriesCheckIn ? std::exchange(m_pendingCheckIn, {}) : QString()};
     m_running = request.kind;
     m_cancelRequested = false;
+    m_pollTimer.stop();
+    m_watcher->markSeen();
     m_worker = std::thread([this, job] {
         const Report report = work(job);
         QMetaObject::invokeMethod(this, [this, job, report] { applyResult(job, report); });
@@ -101,10 +115,12 @@ AccountOperations::Report AccountOperations::work(const Job &job)
 {
     const zxaccount::Client client(m_config, *m_secrets);
     const QString &generation = job.checkInGeneration;
-    return {.checkIn = generation.isEmpty() ? Outcome<>() : client.scheduleCheckIn(generation),
-            .outcome = perform(client, job),
-            .snapshot = client.snapshotState(),
-            .hasNotice = !zxaccount::takeAuguryNotice(m_config, false).isEmpty()};
+    return {
+        .checkIn = generation.isEmpty() ? Outcome<>() : client.scheduleCheckIn(generation),
+        .outcome = perform(client, job),
+        // This waits for a write that is under way, so the snapshot has all that is marked seen.
+        .hasNotice = !zxaccount::takeAuguryNotice(m_config, false).isEmpty(),
+        .snapshot = client.snapshotState()};
 }
 
 Outcome<> AccountOperations::perform(const zxaccount::Client &client, const Job &job)
@@ -156,6 +172,7 @@ void AccountOperations::applyResult(const Job &job, const Report &report)
         m_pendingCheckIn = job.checkInGeneration;
     m_isStartupOwed |= kind == SignIn && report.outcome;
     startNext(kind == Startup || job.isSyncDue);
+    schedulePoll();
     if (!report.outcome && isUsersWish(kind) && report.outcome.error().code != "cancelled")
         emit operationFailed(report.outcome.error().message);
 }
@@ -163,6 +180,7 @@ void AccountOperations::applyResult(const Job &job, const Report &report)
 void AccountOperations::applySnapshot(const Outcome<QJsonObject> &snapshot)
 {
     const QJsonObject state = snapshot.value_or(QJsonObject());
+    m_failedSnapshots = snapshot ? 0 : std::min(m_failedSnapshots + 1, mostFailuresCounted);
     m_followUpDueAt = static_cast<qint64>(state["accountFollowupDue"].toDouble());
     m_state.applyState(state, snapshot ? QString() : snapshot.error().message);
 }
@@ -177,11 +195,40 @@ void AccountOperations::startNext(bool hasSynchronised)
         start({SetUpAugury});
 }
 
+// It never puts a poll off.
+void AccountOperations::schedulePoll()
+{
+    if (isBusy() || m_isBlocked || m_isPaused)
+        return;
+    const std::chrono::milliseconds wait = timeToNextPoll();
+    if (!m_pollTimer.isActive() || wait < m_pollTimer.remainingTimeAsDuration())
+        m_pollTimer.start(wait);
+}
+
+std::chrono::milliseconds AccountOperations::timeToNextPoll() const
+{
+    using std::chrono::milliseconds;
+    if (m_watcher->hasChanged())
+        return milliseconds(m_earliestPoll.remainingTime());
+    // No file tells that a dialog is out of the notice's way, or that a window has died signing in.
+    const bool isOwed = m_isStartupOwed || m_isSignOutOwed || !m_pendingCheckIn.isEmpty();
+    if (isOwed || m_hasNotice || m_state.signingIn() || !m_watcher->isWatching())
+        return pollInterval;
+
+    milliseconds wait(m_nextSync.remainingTime());
+    if (m_followUpDueAt > 0)
+        wait = std::min<milliseconds>(wait, 1s * (m_followUpDueAt - zxaccount::nowSeconds()));
+    if (m_failedSnapshots > 0) // The keyring may be unlocked soon, or never.
+        wait = std::min<milliseconds>(wait, 1s * (1 << m_failedSnapshots));
+    return std::max(wait, pollInterval);
+}
+
 void AccountOperations::onPollTimer()
 {
-    if (m_hasNotice && !isBusy() && !m_isBlocked)
+    if (m_hasNotice && !m_isBlocked)
         emit noticeWaiting();
     start({Poll});
+    schedulePoll();
 }
 
 Result<> AccountOperations::cancelSignIn()
@@ -197,6 +244,7 @@ void AccountOperations::scheduleCheckIn()
 {
     m_pendingCheckIn = m_state.generation();
     start({Poll});
+    schedulePoll();
 }
 
 QString AccountOperations::takeNotice()

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "account-ui/account_watcher.h"
 #include "account/client.h"
 #include "account/state_model.h"
 
 #include <QDeadlineTimer>
+#include <QTimer>
 
 #include <optional>
 #include <thread>
@@ -25,12 +27,15 @@ public:
     };
 
     AccountOperations(zxaccount::StateModel &state, QObject *parent);
-    ~AccountOperations() override; // ends a sign-in, and waits for any operation
+    ~AccountOperations() override; // wraps up, and waits for any operation
 
     // Until then, nothing is touched and nothing starts.
     void open(const zxaccount::Config &config, std::shared_ptr<zxaccount::SecretStore> secrets);
     void block() { m_isBlocked = true; } // from now on nothing starts, and the state stays
-    void setPaused(bool paused) { m_isPaused = paused; }
+    void setPaused(bool paused);
+    // Ends a sign-in, stores a sign-out that still waits its turn, and blocks. An operation that is
+    // cut off after this is taken up by the next run.
+    void wrapUp();
 
     const zxaccount::Config &config() const { return m_config; }
     bool isBusy() const { return m_running.has_value(); }
@@ -60,8 +65,8 @@ private:
 
     struct Report {
         zxaccount::Outcome<> checkIn, outcome;
-        zxaccount::Outcome<QJsonObject> snapshot;
         bool hasNotice;
+        zxaccount::Outcome<QJsonObject> snapshot;
     };
 
     void launch(const Request &request);
@@ -69,6 +74,8 @@ private:
     void applyResult(const Job &job, const Report &report);
     void applySnapshot(const zxaccount::Outcome<QJsonObject> &snapshot);
     void startNext(bool hasSynchronised);
+    void schedulePoll();
+    std::chrono::milliseconds timeToNextPoll() const;
     void onPollTimer();
 
     // On the worker's thread
@@ -87,6 +94,9 @@ private:
     bool m_hasNotice = false;
     QString m_pendingCheckIn; // the generation that it is for
 
-    QDeadlineTimer m_nextPoll, m_nextSync;
+    std::optional<AccountWatcher> m_watcher;
+    QTimer m_pollTimer;
+    QDeadlineTimer m_earliestPoll, m_nextSync;
+    int m_failedSnapshots = 0;  // in a row
     qint64 m_followUpDueAt = 0; // seconds since 1970; 0: never
 };

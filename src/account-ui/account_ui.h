@@ -26,6 +26,7 @@ public:
 
     // Once the window is up. Until then the account is not known, and nobody can sign in.
     void open(const zxaccount::Config &config, std::shared_ptr<zxaccount::SecretStore> secrets);
+    void wrapUp() { m_operations.wrapUp(); }
 
     void signIn();
     void manageAccount();

@@ -116,10 +116,10 @@ bool setUp(sqlite::Database &database, qint64 version)
     return isReady;
 }
 
-Result<sqlite::Database> openFile(const QString &folder)
+Result<sqlite::Database> openFile(const Config &config)
 {
-    const QString path = folder + "/account.db";
-    if (!makePrivateFolder(folder) || !makePrivateFile(path))
+    const QString path = accountDatabasePath(config);
+    if (!makePrivateFolder(config.stateDir) || !makePrivateFile(path))
         return failed(sentence::storageUnavailable);
     sqlite::Database database(path, sqlite::Database::Access::ReadWrite);
     if (!database.isOpen())
@@ -141,10 +141,12 @@ Result<sqlite::Database> openFile(const QString &folder)
 
 } // namespace
 
+QString accountDatabasePath(const Config &config) { return config.stateDir + "/account.db"; }
+
 Result<sqlite::Database> openAccountDatabase(const Config &config)
 {
     OperationScope scope(LogArea::storage, OperationScope::Quiet);
-    return scope.endWith(openFile(config.stateDir), "storage_error");
+    return scope.endWith(openFile(config), "storage_error");
 }
 
 bool execSql(sqlite::Database &database, const QByteArray &script)

@@ -8,6 +8,8 @@
 // it.
 namespace zxaccount {
 
+QString accountDatabasePath(const Config &config);
+
 // Creates the file or brings it up to date, for the user's eyes only.
 Result<sqlite::Database> openAccountDatabase(const Config &config);
 

@@ -2,6 +2,7 @@
 
 #include "account-ui/computer_name_dialog.h"
 #include "account-ui/launch_platform.h"
+#include "account/account_store.h"
 #include "account/augury_context.h"
 #include "testing/eventually.h"
 #include "testing/modal_dialog.h"
@@ -13,6 +14,7 @@
 #include <QMainWindow>
 #include <QMenuBar>
 #include <QProgressDialog>
+#include <QSignalSpy>
 #include <QTest>
 #include <QToolBar>
 #include <QToolButton>
@@ -83,7 +85,8 @@ struct Editor {
         return **std::ranges::find(actions, QVariant(command), &QAction::data);
     }
 
-    bool isIdle() const { return !ui.findChild<AccountOperations *>()->isBusy(); }
+    AccountOperations &operations() const { return *ui.findChild<AccountOperations *>(); }
+    bool isIdle() const { return !operations().isBusy(); }
     bool isSignedIn() const { return ui.sceneReport()["statusText"] == "Signed in"; }
     bool offersSignIn() const { return ui.sceneReport()["signInVisible"].toBool(); }
     QStringList menu() const { return ui.sceneReport()["accountMenu"].toVariant().toStringList(); }
@@ -251,8 +254,16 @@ private slots:
         EVENTUALLY(editor->offersSignIn());
     }
 
+    void signsOutAfterTheOperationThatIsInTheWay_data()
+    {
+        QTest::addColumn<bool>("isClosedMeanwhile");
+        QTest::newRow("in the same run") << false;
+        QTest::newRow("closed meanwhile") << true;
+    }
+
     void signsOutAfterTheOperationThatIsInTheWay()
     {
+        QFETCH(bool, isClosedMeanwhile);
         TestAccount account;
         QVERIFY(account.signIn());
         std::optional<Editor> editor;
@@ -261,7 +272,11 @@ private slots:
         EVENTUALLY(account.service.routes().contains("augury-credentials"));
         QVERIFY(editor->isSignedIn() && !editor->isIdle());
         editor->signOut(QMessageBox::Yes);
+        if (isClosedMeanwhile)
+            editor->ui.wrapUp();
         credentials.open();
+        if (isClosedMeanwhile)
+            editor.emplace(account);
         EVENTUALLY(editor->offersSignIn());
         QCOMPARE(account.service.liveInstallations(), 0);
     }
@@ -295,6 +310,7 @@ private slots:
         EVENTUALLY(editor.isSignedIn());
 
         account.secrets.isAvailable = false;
+        EVENTUALLY(editor.operations().start({AccountOperations::Poll})); // as once a minute
         EVENTUALLY(editor.button().toolTip() == sentence::keyringUnavailable);
         QVERIFY(!editor.isSignedIn() && !editor.offersSignIn());
         account.secrets.isAvailable = true;
@@ -308,6 +324,28 @@ private slots:
         QCOMPARE(editor.messages, QStringList{"Account sign-out: " + notice});
         QVERIFY(editor.offersSignIn());
         QCOMPARE(takeAuguryNotice(account.config, false), "");
+    }
+
+    // Neither its own reading nor another window's wakes it, but each write does.
+    void restsUntilTheAccountChanges()
+    {
+        constexpr int beforeTheNextSync = 30'000;
+        TestAccount account;
+        const Editor editor(account), other(account);
+        QSignalSpy operations(&editor.operations(), &AccountOperations::busyChanged);
+        const auto rests = [&] { return !operations.wait(3000) && editor.isIdle(); };
+        QVERIFY(QTest::qWaitFor(rests, beforeTheNextSync));
+
+        QVERIFY(account.signIn());
+        QTRY_VERIFY_WITH_TIMEOUT(editor.isSignedIn(), beforeTheNextSync);
+        // Right after a poll, and by a program that keeps the database open
+        AccountStore store(account.config);
+        QVERIFY(store.readGeneration());
+        QVERIFY(QTest::qWaitFor(rests, beforeTheNextSync));
+        QVERIFY(editor.operations().start({AccountOperations::Poll}));
+        EVENTUALLY(editor.isIdle());
+        QVERIFY(store.invalidateContext());
+        QTRY_VERIFY_WITH_TIMEOUT(editor.offersSignIn(), beforeTheNextSync);
     }
 
     void savesOnlyAFitName_data()
