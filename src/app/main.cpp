@@ -1,6 +1,7 @@
 #include "account-ui/account_ui.h"
 #include "account-ui/browser_launcher.h"
 #include "account/account_log.h"
+#include "app/exit_deadline.h"
 #include "app/font_loading.h"
 #include "app/look.h"
 #include "app/main_window.h"
@@ -19,12 +20,15 @@
 #include <QTemporaryDir>
 #include <QTimer>
 
+#include <csignal>
 #include <iostream>
 #include <optional>
 
 namespace {
 
 constexpr int badUsage = 2;
+// For what still waits for a host or the keyring: the program is gone a second after its window.
+constexpr std::chrono::milliseconds patienceAtEnd(650);
 
 void writeMessage(QtMsgType type, const QMessageLogContext &context, const QString &message)
 {
@@ -107,6 +111,8 @@ void prepareParameterBrowser() { ParameterPickerModel::prepare(ParameterCatalog:
 
 int main(int argc, char *argv[])
 {
+    std::signal(SIGPIPE, SIG_IGN);        // a broken connection is a failed write, not the end
+    std::optional<ExitDeadline> deadline; // outlives all else
     qInstallMessageHandler(writeMessage);
     Options options(argc, argv);
     if (!options.problem.isEmpty())
@@ -143,5 +149,8 @@ int main(int argc, char *argv[])
         window.startLocalApi(accountInKeyring(zxaccount::defaultConfig()));
     });
     QTimer::singleShot(1000, prepareParameterBrowser);
-    return QApplication::exec();
+    const int exitCode = QApplication::exec();
+    window.wrapUp(patienceAtEnd);
+    deadline.emplace(patienceAtEnd, exitCode);
+    return exitCode;
 }

@@ -74,14 +74,25 @@ MainWindow::MainWindow(const QByteArray &sharingService)
 // The panes show the document, so they go before the workbench.
 MainWindow::~MainWindow()
 {
-    m_sharedPresets.reset(); // handles events, so before all else
-    recordUsage("exit", m_aiTools.usageState());
+    wrapUp(std::chrono::hours(1));
+    m_sharedPresets.reset(); // handles events, so before any other part goes
     m_localApi.reset();
-    m_bench.disconnectDevice();
     m_services.reset();
     setDpiCallback({});
     qDeleteAll(findChildren<QDockWidget *>());
     delete centralWidget();
+}
+
+void MainWindow::wrapUp(std::chrono::milliseconds timeLeft)
+{
+    if (std::exchange(m_isWrappedUp, true))
+        return;
+    recordUsage("exit", m_aiTools.usageState());
+    if (m_localApi)
+        m_localApi->stop();
+    m_bench.disconnectDevice();
+    m_account->wrapUp();
+    m_services->wrapUp(timeLeft);
 }
 
 void MainWindow::createAccount()

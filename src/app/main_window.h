@@ -11,6 +11,7 @@
 
 #include <QMainWindow>
 
+#include <chrono>
 #include <functional>
 
 class AccountUi;
@@ -38,12 +39,15 @@ class MainWindow : public QMainWindow
 public:
     // `sharingService`: its "https://host"; without one no shared presets are found.
     explicit MainWindow(const QByteArray &sharingService = {});
-    ~MainWindow() override;
+    ~MainWindow() override; // waits for whatever runs in the background
 
     // Once, when the window is up. Until then the editor opens no store and checks for no update.
     void startServices(const ServiceAddresses &addresses);
     // Likewise. From then on the API runs while the AI tools are switched on.
     void startLocalApi(const ApiAccount &account);
+    // Saves and releases everything, and waits for no host. The process may then end at any moment;
+    // it promises the last upload `timeLeft`.
+    void wrapUp(std::chrono::milliseconds timeLeft);
 
     Workbench &workbench() { return m_bench; }
     AccountUi &account() { return *m_account; }
@@ -136,6 +140,7 @@ private:
     std::unique_ptr<ZentrixLocalApiServer> m_localApi;
     std::unique_ptr<Services> m_services;
     bool m_closingForUpdate = false; // the user has been asked about unsaved changes already
+    bool m_isWrappedUp = false;
     DocumentQuestions m_questions{*this};
     MidiMappings::param_info_t m_latestMapping{}; // the next one begins like it
 

@@ -113,7 +113,7 @@ std::optional<ApiListener> ApiListener::start(const std::shared_ptr<ApiRun> &run
 
 void ApiListener::stop() { m_server->stop(); }
 
-bool ApiListener::awaitEnd(std::chrono::steady_clock::time_point limit) const
+bool ApiListener::hasEnded() const
 {
-    return m_ended.wait_until(limit) == std::future_status::ready;
+    return m_ended.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }

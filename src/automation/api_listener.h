@@ -21,7 +21,8 @@ public:
     QString baseUrl() const { return QString("http://127.0.0.1:%1").arg(m_port); }
 
     void stop(); // The port closes at once; open connections end within seconds.
-    bool awaitEnd(std::chrono::steady_clock::time_point limit) const;
+    bool hasEnded() const;
+    void awaitEnd() const { m_ended.wait(); }
 
 private:
     std::shared_ptr<httplib::Server> m_server;

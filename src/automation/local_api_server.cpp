@@ -11,8 +11,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto summaryPeriod = 5min;
-// Enough for the last answers. A client that holds on must not keep the editor open.
-constexpr auto longestClosing = 500ms;
 
 bool writeDiscoveryRecord(const ApiRun &run, const QString &baseUrl)
 {
@@ -41,9 +39,8 @@ ZentrixLocalApiServer::ZentrixLocalApiServer(Workbench &bench,
 ZentrixLocalApiServer::~ZentrixLocalApiServer()
 {
     stop();
-    const auto limit = std::chrono::steady_clock::now() + longestClosing;
     for (const ApiListener &listener : m_listeners)
-        listener.awaitEnd(limit);
+        listener.awaitEnd();
 }
 
 bool ZentrixLocalApiServer::start(const ApiAccount &account)
@@ -54,7 +51,7 @@ bool ZentrixLocalApiServer::start(const ApiAccount &account)
     std::optional<ApiListener> listener = ApiListener::start(run);
     if (!listener)
         return false;
-    std::erase_if(m_listeners, [](const ApiListener &former) { return former.awaitEnd({}); });
+    std::erase_if(m_listeners, std::mem_fn(&ApiListener::hasEnded));
     m_listeners.push_back(std::move(*listener));
     m_run = run;
     setTelemetryEnabled(m_isTelemetryEnabled);

@@ -11,7 +11,7 @@ class ZentrixLocalApiServer : public QObject
 {
 public:
     ZentrixLocalApiServer(Workbench &bench, const std::function<QModelIndex()> &selectedCell);
-    ~ZentrixLocalApiServer() override;
+    ~ZentrixLocalApiServer() override; // waits for the open connections
 
     bool start(const ApiAccount &account); // true: it runs, maybe from an earlier start
     void stop();                           // returns at once, whatever is waiting

@@ -5,8 +5,6 @@
 
 #include <httplib.h>
 
-#include <csignal>
-
 #include <pthread.h>
 
 namespace {
@@ -42,7 +40,6 @@ std::unique_ptr<httplib::Client> makeHttpClient(const QByteArray &origin,
 {
     if (!origin.startsWith("http://") && !origin.startsWith("https://"))
         return nullptr;
-    std::signal(SIGPIPE, SIG_IGN); // TLS writes to a broken connection would end the program
     std::unique_ptr<httplib::Client> client;
     try {
         client = std::make_unique<httplib::Client>(origin.toStdString());

@@ -29,7 +29,8 @@ struct HttpClientOptions {
 };
 
 // A client for "scheme://host[:port]" that verifies the server of every HTTPS connection. Null for
-// any other address than one of HTTP or HTTPS.
+// any other address than one of HTTP or HTTPS. The program must ignore SIGPIPE, which a write to a
+// broken connection raises.
 std::unique_ptr<httplib::Client> makeHttpClient(const QByteArray &origin,
                                                 const HttpClientOptions &options = {});
 

@@ -24,6 +24,7 @@ public:
 
     // Once, when the window is up. The update check follows from the event loop.
     void start(const ServiceAddresses &addresses);
+    void wrapUp(std::chrono::milliseconds timeLeft) { m_telemetry.wrapUp(timeLeft); }
 
     UpdateCheck &updates() { return m_updates; }
     bool isTelemetryOn() const; // the store is ready, and the user lets it send

@@ -64,11 +64,13 @@ bool TelemetryQueue::open(const QString &path, const QByteArray &wrappedKey, Ear
 
 void TelemetryQueue::add(const QByteArray &event)
 {
+    const std::lock_guard lock(m_mutex);
     run(m_database, "INSERT INTO telemetry (key_id, event) VALUES (?, ?)", m_keyId, event);
 }
 
 std::optional<std::vector<TelemetryQueue::Row>> TelemetryQueue::oldest(int count)
 {
+    const std::lock_guard lock(m_mutex);
     sqlite::Statement select(m_database, selectOldest);
     select.bind(1, count);
     std::vector<Row> rows;
@@ -82,6 +84,7 @@ std::optional<std::vector<TelemetryQueue::Row>> TelemetryQueue::oldest(int count
 
 bool TelemetryQueue::remove(const std::vector<qint64> &ids)
 {
+    const std::lock_guard lock(m_mutex);
     const auto removeRow = [this](qint64 id) {
         return run(m_database, "DELETE FROM telemetry WHERE rowid = ?", id);
     };
@@ -90,11 +93,13 @@ bool TelemetryQueue::remove(const std::vector<qint64> &ids)
 
 void TelemetryQueue::touchKey()
 {
+    const std::lock_guard lock(m_mutex);
     run(m_database, "UPDATE keys SET ts = ? WHERE id = ?", now(), m_keyId);
 }
 
 void TelemetryQueue::cleanup()
 {
+    const std::lock_guard lock(m_mutex);
     inTransaction(m_database, [this] {
         return run(m_database, deleteUnusedKeys, now() - unusedKeySeconds) &&
                run(m_database, deleteOrphans);

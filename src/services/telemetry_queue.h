@@ -2,11 +2,12 @@
 
 #include "sqlite/database.h"
 
+#include <mutex>
 #include <optional>
 #include <vector>
 
 // The database in which encrypted events wait for their upload, each with the wrapped key of the
-// run that recorded it. Used on one thread at a time.
+// run that recorded it. For any thread, once it is open.
 class TelemetryQueue
 {
 public:
@@ -28,6 +29,7 @@ public:
     void cleanup();
 
 private:
+    std::mutex m_mutex; // guards the database
     sqlite::Database m_database;
     qint64 m_keyId = 0;
 };

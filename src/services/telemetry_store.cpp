@@ -20,11 +20,8 @@ EditorTelemetry::EditorTelemetry()
 
 EditorTelemetry::~EditorTelemetry()
 {
-    if (!m_isReady)
-        return;
-    triggerSending();
+    wrapUp(1h);
     m_worker.waitForDone();
-    m_queue.cleanup();
 }
 
 bool EditorTelemetry::open(const Collector &collector, bool enabled, const QString &databasePath,
@@ -53,10 +50,29 @@ void EditorTelemetry::recordEvent(const QString &name, const QVariantMap &proper
 {
     if (!m_isReady)
         return;
-    m_worker.start([this, event = TelemetryEvent{name, properties, m_installationId, m_launchId}] {
+    while (!m_writes.empty() && m_writes.front().wait_for(0s) == std::future_status::ready)
+        m_writes.pop_front();
+    const TelemetryEvent event{name, properties, m_installationId, m_launchId};
+    m_writes.push_back(std::async(std::launch::deferred, [this, event] {
         if (const auto encrypted = m_encryption->encrypt(serializeEvent(event)))
             m_queue.add(*encrypted);
-    });
+    }));
+    m_worker.start([write = m_writes.back()] { write.wait(); });
+}
+
+void EditorTelemetry::wrapUp(std::chrono::milliseconds timeLeft)
+{
+    if (!m_isReady)
+        return;
+    // The other half is for the answer: a batch that arrives unconfirmed is sent again.
+    m_sendingEnds = Clock::now() + timeLeft / 2;
+    // The worker may hang in an upload. With the switch off, events must not get ahead of the batch
+    // of switching it off, and the next run discards them anyway.
+    if (m_isEnabled)
+        std::ranges::for_each(m_writes, &std::shared_future<void>::wait);
+    triggerSending();
+    m_worker.start([this] { m_queue.cleanup(); });
+    m_isReady = false;
 }
 
 void EditorTelemetry::triggerSending()
@@ -66,7 +82,8 @@ void EditorTelemetry::triggerSending()
     m_sendTimer.stop();
     m_worker.start([this, enabled = m_isEnabled] {
         m_queue.touchKey();
-        const bool succeeded = !enabled || submitEvents(m_queue, m_collector);
+        const auto isInTime = [this] { return Clock::now() < m_sendingEnds.load(); };
+        const bool succeeded = !enabled || submitEvents(m_queue, m_collector, isInTime);
         QMetaObject::invokeMethod(this, [this, succeeded] { sendingFinished(succeeded); });
     });
 }

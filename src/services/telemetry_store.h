@@ -7,6 +7,10 @@
 #include <QTimer>
 #include <QUuid>
 
+#include <atomic>
+#include <deque>
+#include <future>
+
 // Stores usage events, and sends them to the collector while the user allows it. The switch decides
 // what leaves the machine, not what is stored.
 //
@@ -23,7 +27,7 @@ public:
     };
 
     EditorTelemetry();
-    ~EditorTelemetry() override; // sends once more
+    ~EditorTelemetry() override; // wraps up, and waits for the last upload
 
     // Call it once. Opened with the switch off, the store discards what earlier runs have left.
     bool open(const Collector &collector, bool enabled, const QString &databasePath,
@@ -35,8 +39,13 @@ public:
 
     // A store that is not ready drops the event.
     void recordEvent(const QString &name, const QVariantMap &properties);
+    // Stores what is recorded and starts the last upload; the store is then no longer ready. The
+    // process may end `timeLeft` later: what has not gone out by then waits for the next run.
+    void wrapUp(std::chrono::milliseconds timeLeft);
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     void triggerSending();
     void sendingFinished(bool succeeded);
 
@@ -45,7 +54,9 @@ private:
     QUuid m_installationId;
     const QUuid m_launchId = QUuid::createUuid();
     std::optional<Encryption> m_encryption;
-    TelemetryQueue m_queue; // the worker's, once the store is ready
+    TelemetryQueue m_queue;
+    std::deque<std::shared_future<void>> m_writes; // each done by the first thread to wait for it
+    std::atomic<Clock::time_point> m_sendingEnds = Clock::time_point::max();
     QThreadPool m_worker;
     QTimer m_sendTimer{this};
     std::chrono::seconds m_backOff{0}; // grows with each failed upload

@@ -43,26 +43,31 @@ Batch makeBatch(const std::vector<TelemetryQueue::Row> &rows)
     return batch;
 }
 
-bool post(const QByteArray &body, const QByteArray &collector)
+bool post(const QByteArray &body, const QByteArray &collector,
+          const std::function<bool()> &isInTime)
 {
     const QByteArray userAgent =
         QByteArray("ZentrixEditor / ") + product::version + " ['Vornik'] Linux x64";
     const std::unique_ptr<httplib::Client> client = makeHttpClient(collector, {userAgent});
     if (!client)
         return false;
+    const auto writeBody = [&](std::size_t offset, std::size_t length, httplib::DataSink &sink) {
+        return isInTime() && sink.write(body.constData() + offset, length);
+    };
     const httplib::Result result =
-        client->Post("/zentrix/telemetry/v1/", body.toStdString(), "application/octet-stream");
+        client->Post("/zentrix/telemetry/v1/", body.size(), writeBody, "application/octet-stream");
     return result && result->status == 200;
 }
 
 } // namespace
 
-bool submitEvents(TelemetryQueue &queue, const QByteArray &collector)
+bool submitEvents(TelemetryQueue &queue, const QByteArray &collector,
+                  const std::function<bool()> &isInTime)
 {
     // No transaction stays open meanwhile: another editor may be storing its events.
     const auto rows = queue.oldest(maxEvents);
     if (!rows)
         return false;
     const Batch batch = makeBatch(*rows);
-    return batch.ids.empty() || (post(batch.body, collector) && queue.remove(batch.ids));
+    return batch.ids.empty() || (post(batch.body, collector, isInTime) && queue.remove(batch.ids));
 }

@@ -64,6 +64,7 @@ class TelemetryStoreTest : public QObject
 private slots:
     void collectorReadsTheEvent();
     void eventsWaitEncryptedForALaterRun();
+    void sendsNothingTooLateForAnAnswer();
     void batchHasLimits();
     void waitsLongerAfterEachFailure();
     void eventDuringAnUploadRepeatsNothing();
@@ -117,6 +118,19 @@ void TelemetryStoreTest::eventsWaitEncryptedForALaterRun()
     QCOMPARE(runs.collector.batches().first().layout, "KeeKee");
     const QList<QJsonObject> events = runs.collector.events();
     QVERIFY(events[0]["x"] == events[1]["x"] && events[1]["x"] != events[2]["x"]);
+}
+
+void TelemetryStoreTest::sendsNothingTooLateForAnAnswer()
+{
+    Runs runs;
+    QVERIFY(runs.start());
+    runs.record("exit");
+    runs.telemetry->wrapUp({});
+    runs.end();
+    QCOMPARE(runs.collector.eventNames(), QStringList());
+
+    QVERIFY(runs.start());
+    QCOMPARE(runs.collector.eventNames(), {"exit"});
 }
 
 void TelemetryStoreTest::batchHasLimits()

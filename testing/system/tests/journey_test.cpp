@@ -9,58 +9,12 @@
 #include "testing/services/test_account.h"
 #include "testing/services/web_host.h"
 #include "testing/simulator/simulated_device.h"
-#include "testing/virtual_screen.h"
+#include "testing/system/tests/desktop.h"
 
 #include <QJsonDocument>
 #include <QSettings>
 
 namespace {
-
-constexpr int patience = 60'000; // ms
-
-int portOf(const char *origin) { return QUrl(origin).port(); }
-
-bool run(const QString &program, const QStringList &arguments)
-{
-    QProcess process;
-    process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-    process.start(program, arguments);
-    return process.waitForFinished(patience) && process.exitCode() == 0;
-}
-
-// A new user's home, and a screen. Every program that is started from now on gets both.
-class Desktop
-{
-public:
-    Desktop()
-    {
-        qputenv("HOME", m_home.path().toUtf8());
-        for (const char *const name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
-            qunsetenv(name);
-        qputenv("DISPLAY", m_screen.display());
-        qputenv("QT_QPA_PLATFORM", "xcb");
-    }
-
-    QString path(const QString &inHome) const { return m_home.filePath(inHome); }
-    static bool press(const QString &keys, const QString &windowTitle)
-    {
-        return run("xdotool", {"search", "--sync", "--onlyvisible", "--name", windowTitle,
-                               "windowfocus", "--sync", "key", "--window", "0", keys});
-    }
-
-    // Those that were started from a file in the home
-    QStringList runningPrograms() const
-    {
-        QStringList programs;
-        for (const QString &process : QDir("/proc").entryList({"[0-9]*"}))
-            programs << QFile::symLinkTarget("/proc/" + process + "/exe");
-        return programs.filter(m_home.path());
-    }
-
-private:
-    const QTemporaryDir m_home;
-    VirtualScreen m_screen;
-};
 
 QJsonObject resultOf(const QJsonObject &reply)
 {
@@ -88,7 +42,6 @@ private slots:
 private:
     McpClient &startServer(std::optional<McpClient> &client, const QString &name) const;
     QByteArray revision();
-    QString discoveryRecord() const;
 
     const Desktop m_desktop;
     const PrivateKeyring m_keyring;
@@ -113,11 +66,6 @@ McpClient &JourneyTest::startServer(std::optional<McpClient> &client, const QStr
 QByteArray JourneyTest::revision()
 {
     return QByteArray::number(m_mcp->read("current-preset")["revision"].toInt());
-}
-
-QString JourneyTest::discoveryRecord() const
-{
-    return m_desktop.path(".local/share/Vornik/Zentrix Editor/mcp/current-editor.json");
 }
 
 void JourneyTest::initTestCase()
@@ -153,7 +101,7 @@ void JourneyTest::startsTheEditor()
 {
     const QByteArray feed = signedFeed(FeedContent().json(), KeyPair("keys/feed.pem"));
     m_webHost.put(WebHost::feedPath, {feed});
-    QSettings settings(m_desktop.path(".config/Vornik/Zentrix Editor.conf"), QSettings::IniFormat);
+    QSettings settings(m_desktop.settingsFile(), QSettings::IniFormat);
     settings.setValue("version3/editorVersion", product::version); // no "What's New?"
     settings.sync();
 
@@ -165,7 +113,7 @@ void JourneyTest::startsTheEditor()
     m_editor.start(m_desktop.path(".local/bin/zentrix-editor"), QStringList());
 
     EVENTUALLY((settings.sync(), settings.value("version3/whatsNew") == feed));
-    EVENTUALLY(QFile::exists(discoveryRecord()));
+    EVENTUALLY(QFile::exists(m_desktop.discoveryRecord()));
     COMPARE_MEMBERS(m_mcp->read("status"), "{'editorAvailable':true,'editor':{'signedIn':true}}");
 }
 
@@ -218,7 +166,7 @@ void JourneyTest::endsAndLeavesNothingBehind()
     QVERIFY(m_editor.waitForFinished(patience));
     QCOMPARE(m_editor.exitStatus(), QProcess::NormalExit);
     QCOMPARE(m_editor.exitCode(), 0);
-    QVERIFY(!QFile::exists(discoveryRecord()));
+    QVERIFY(!QFile::exists(m_desktop.discoveryRecord()));
     QVERIFY(m_mcp->finish() && m_auguryClient->finish());
     QCOMPARE(m_desktop.runningPrograms(), QStringList());
 

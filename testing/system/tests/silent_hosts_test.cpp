@@ -1,0 +1,115 @@
+#include "account/secret_store.h"
+#include "core/http.h"
+#include "product.h"
+#include "sqlite/database.h"
+#include "testing/eventually.h"
+#include "testing/services/collector.h"
+#include "testing/services/gate.h"
+#include "testing/services/private_keyring.h"
+#include "testing/services/test_account.h"
+#include "testing/services/web_host.h"
+#include "testing/system/tests/desktop.h"
+
+#include <QSettings>
+
+// The real editor, signed in, while those that it asks never answer. Each step builds on those
+// before it.
+class SilentHostsTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void initTestCase();
+    void endsDuringATokenRenewal();
+    void endsDuringAnUploadAndWithAHangingKeyring();
+    void isStillSignedIn();
+
+private:
+    void startEditor();
+    void closeEditor();
+    QList<qint64> queuedEventsOfEachRun() const;
+
+    const Desktop m_desktop;
+    PrivateKeyring m_keyring;
+    const std::unique_ptr<zxaccount::SecretStore> m_secrets = zxaccount::createPlatformSecrets();
+    const zxaccount::Config m_config = zxaccount::defaultConfig();
+    const zxaccount::Client m_account{m_config, *m_secrets};
+    Gate m_tokenAnswer;
+    AccountService m_accounts{portOf(product::accountSite)};
+    WebHost m_webHost{LoopbackServer::Plain, portOf(product::updateSite)};
+    Collector m_collector{KeyPair("keys/telemetry.pem"), LoopbackServer::Plain,
+                          portOf(product::telemetrySite)};
+    const std::unique_lock<std::mutex> m_collectorIsSilent = m_collector.hold();
+    QProcess m_editor;
+};
+
+void SilentHostsTest::startEditor()
+{
+    const std::size_t requests = m_webHost.requests().size();
+    m_editor.setProcessChannelMode(QProcess::ForwardedChannels);
+    m_editor.start("bin/zentrix-editor", QStringList());
+    EVENTUALLY(m_webHost.requests().size() > requests);
+    EVENTUALLY(QFile::exists(m_desktop.discoveryRecord()));
+    QCOMPARE(Desktop::windowCount(), 1);
+}
+
+// Sooner than the last upload would give up by itself
+void SilentHostsTest::closeEditor()
+{
+    QVERIFY(Desktop::press("ctrl+q", "Zentrix Editor$"));
+    QVERIFY(m_editor.waitForFinished(HttpClientOptions().readTimeout.count() * 9 / 10));
+    QCOMPARE(m_editor.exitStatus(), QProcess::NormalExit);
+    QCOMPARE(m_editor.exitCode(), 0);
+    QVERIFY(!QFile::exists(m_desktop.discoveryRecord()));
+}
+
+QList<qint64> SilentHostsTest::queuedEventsOfEachRun() const
+{
+    const sqlite::Database queue(m_desktop.editorData("EditorTelemetry.db"),
+                                 sqlite::Database::Access::ReadWrite);
+    QList<qint64> counts;
+    for (sqlite::Statement run(queue, "SELECT count(*) FROM telemetry GROUP BY key_id");
+         run.next();)
+        counts << run.integer(0);
+    return counts;
+}
+
+void SilentHostsTest::initTestCase()
+{
+    QSettings(m_desktop.settingsFile(), QSettings::IniFormat)
+        .setValue("version3/editorVersion", product::version); // no "What's New?"
+    m_webHost.put(WebHost::feedPath, {.isAnswered = false});
+    m_accounts.accessTokenSeconds = 30; // due for renewal at once
+    QVERIFY(signInThroughBrowser(m_account));
+}
+
+// The service has replaced the refresh token, and the editor never learns the new one.
+void SilentHostsTest::endsDuringATokenRenewal()
+{
+    m_accounts.intercept("token", [this](auto &) { m_tokenAnswer.pass(); });
+    const auto answerTooLate = qScopeGuard([this] { m_tokenAnswer.open(); });
+    startEditor();
+    QVERIFY(m_tokenAnswer.waitForArrivals());
+    closeEditor();
+    QCOMPARE(queuedEventsOfEachRun(), {3}); // launch, on_initialized, exit
+}
+
+void SilentHostsTest::endsDuringAnUploadAndWithAHangingKeyring()
+{
+    const int uploads = m_collector.requestCount();
+    m_keyring.setHanging(true);
+    const auto recover = qScopeGuard([this] { m_keyring.setHanging(false); });
+    startEditor();
+    EVENTUALLY(m_collector.requestCount() > uploads);
+    closeEditor();
+    QCOMPARE(queuedEventsOfEachRun(), QList<qint64>({3, 3}));
+}
+
+void SilentHostsTest::isStillSignedIn()
+{
+    QVERIFY(m_account.syncAccount(true));
+    QCOMPARE(m_account.snapshotState().value()["signedIn"], true);
+}
+
+QTEST_GUILESS_MAIN(SilentHostsTest)
+#include "silent_hosts_test.moc"
