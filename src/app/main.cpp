@@ -2,7 +2,6 @@
 #include "account-ui/browser_launcher.h"
 #include "account/account_log.h"
 #include "app/exit_deadline.h"
-#include "app/font_loading.h"
 #include "app/look.h"
 #include "app/main_window.h"
 #include "app/ui_scenes.h"
@@ -122,7 +121,6 @@ int main(int argc, char *argv[])
         useHome(home.emplace().path());
 
     std::optional<WithoutOpenGl> withoutOpenGl(std::in_place);
-    std::jthread fontLoading = loadFontConfiguration();
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication application(argc, argv);
     nameApplication();
@@ -134,7 +132,6 @@ int main(int argc, char *argv[])
             return refuse(loaded.error());
     }
     zxbrowser::installUrlHandler();
-    fontLoading.join();
     installLook(application);
 
     MainWindow window(product::sharingSite);
