@@ -100,9 +100,10 @@ std::optional<ApiListener> ApiListener::start(const std::shared_ptr<ApiRun> &run
         return {};
     std::promise<void> ended;
     listener.m_ended = ended.get_future();
-    std::thread([server, ended = std::move(ended)]() mutable {
+    std::thread([server = server, ended = std::move(ended)]() mutable {
         server->listen_after_bind(); // returns after all its workers
-        ended.set_value_at_thread_exit();
+        server.reset();              // whoever awaits the end deletes the server
+        ended.set_value();
     }).detach();
     while (!server->is_running()) { // Until then, stopping would do nothing.
         if (listener.m_ended.wait_for(std::chrono::microseconds(100)) == std::future_status::ready)
