@@ -20,11 +20,22 @@ struct Served {
     {
         const auto renew = [this](const QString &installation, const QString &generation,
                                   const QString &revision, bool force) {
-            renewed = installation + generation + revision + (force ? "!" : "");
+            const std::lock_guard lock(mutex);
+            lastRenewal = installation + generation + revision + (force ? "!" : "");
             return outcome;
         };
         server.start({[] { return true; }, renew});
         client = {};
+    }
+    void failRenewals(const zxaccount::Failure &failure)
+    {
+        const std::lock_guard lock(mutex);
+        outcome = failed(failure);
+    }
+    QString renewed()
+    {
+        const std::lock_guard lock(mutex);
+        return lastRenewal;
     }
     QString newSession()
     {
@@ -46,8 +57,9 @@ struct Served {
     QString latestSeq() { return client.call("mcp-resource-changes")["latestSeq"].toString(); }
 
     Workbench bench;
+    std::mutex mutex; // renewals run on the server's threads
     zxaccount::Outcome<> outcome;
-    QString renewed;
+    QString lastRenewal;
     ZentrixLocalApiServer server{bench, [] { return QModelIndex(); }};
     ApiClient client;
     ApiClient::Reply refusedPoll;
@@ -103,7 +115,7 @@ void LocalApiServerTest::opensToItsTokenAlone()
         QCOMPARE(header(stranger.call("account/augury/renew", renewal), "Cache-Control"),
                  "no-store");
     }
-    QCOMPARE(at.renewed, "");
+    QCOMPARE(at.renewed(), "");
 }
 
 // The answer comes although the body never does.
@@ -186,12 +198,12 @@ void LocalApiServerTest::renewsCredential()
     Served at;
     const auto renew = [&at] { return at.client.call("account/augury/renew", renewal); };
     COMPARE_REPLY(renew(), 200, "{'updated': true}");
-    QCOMPARE(at.renewed, "i12!");
-    at.outcome = failed(zxaccount::Failure{"renewal_deferred", "Not for clients", 429, 30});
+    QCOMPARE(at.renewed(), "i12!");
+    at.failRenewals({"renewal_deferred", "Not for clients", 429, 30});
     QCOMPARE(renew().body, json("{'error': 'renewal_deferred'}").toObject());
     QCOMPARE(renew().status, 429);
     QCOMPARE(header(renew(), "Retry-After"), "30");
-    at.outcome = failed(zxaccount::Failure{"network", ""});
+    at.failRenewals({"network", ""});
     QCOMPARE(renew().status, 503);
     QCOMPARE(header(renew(), "Retry-After"), "");
 }
