@@ -15,7 +15,7 @@ set(ZX_SHARE_DIR ${CMAKE_BINARY_DIR}/share)
 file(MAKE_DIRECTORY ${ZX_SHARE_DIR})
 install(DIRECTORY ${ZX_SHARE_DIR}/ DESTINATION ${CMAKE_INSTALL_DATADIR})
 
-option(ZX_SANITIZE "Check addresses and undefined behaviour while the programs run" OFF)
+set(ZX_SANITIZERS "" CACHE STRING "What checks the programs while they run, as for -fsanitize=")
 
 add_library(zx_flags INTERFACE)
 target_include_directories(zx_flags INTERFACE ${CMAKE_SOURCE_DIR}/src ${CMAKE_BINARY_DIR}/include)
@@ -24,8 +24,8 @@ target_compile_options(zx_flags INTERFACE
     -Wduplicated-cond -Wlogical-op -Wundef
 )
 target_compile_definitions(zx_flags INTERFACE QT_NO_FOREACH QT_DISABLE_DEPRECATED_BEFORE=0x050F00)
-if(ZX_SANITIZE)
-    set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=undefined)
+if(ZX_SANITIZERS)
+    set(sanitizers -fsanitize=${ZX_SANITIZERS} -fno-sanitize-recover=undefined)
     # Instrumented code makes the compiler see uninitialised values where there are none.
     target_compile_options(zx_flags INTERFACE
         ${sanitizers} -fno-omit-frame-pointer -Wno-maybe-uninitialized

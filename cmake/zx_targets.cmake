@@ -73,8 +73,11 @@ function(zx_tests library)
             LSAN_OPTIONS=print_suppressions=0:suppressions=${CMAKE_SOURCE_DIR}/cmake/known_leaks.txt
             UBSAN_OPTIONS=print_stacktrace=1
         )
-        add_test(NAME ${test} COMMAND ${test} WORKING_DIRECTORY ${CMAKE_BINARY_DIR})
+        add_test(NAME ${test} COMMAND ${ZX_TEST_LAUNCHER} $<TARGET_FILE:${test}>
+            WORKING_DIRECTORY ${CMAKE_BINARY_DIR}
+        )
         set_tests_properties(${test} PROPERTIES TIMEOUT 300 ENVIRONMENT "${environment}")
+        zx_label_if_threaded(${test})
     endforeach()
 endfunction()
 

@@ -75,7 +75,8 @@ class DesktopLaunchTest : public QObject
     {
         opener.setEnvironment(variables + QStringList{"PATH=" + m_folder->path(), "LANG=C.UTF-8",
                                                       "DBUS_SESSION_BUS_ADDRESS=" + m_busAddress,
-                                                      "XDG_RUNTIME_DIR=" + m_runtime.path()});
+                                                      "XDG_RUNTIME_DIR=" + m_runtime.path(),
+                                                      "TSAN_OPTIONS=" + qgetenv("TSAN_OPTIONS")});
         opener.start(QCoreApplication::applicationDirPath() + "/page_opener",
                      QStringList{page} + arguments);
     }
