@@ -1,6 +1,7 @@
 #include "base/lazy_icon.h"
 
 #include <QIconEngine>
+#include <QPainter>
 
 namespace {
 
@@ -16,9 +17,15 @@ public:
         icon().paint(painter, area, Qt::AlignCenter, mode, state);
     }
 
+    // `size` is in the screen's pixels already: the icon's own pixmap() would scale it again.
     QPixmap pixmap(const QSize &size, QIcon::Mode mode, QIcon::State state) override
     {
-        return icon().pixmap(size, mode, state);
+        QPixmap picture(size);
+        picture.fill(Qt::transparent);
+        QPainter painter(&picture);
+        paint(&painter, picture.rect(), mode, state);
+        painter.end();
+        return picture;
     }
 
 private:
