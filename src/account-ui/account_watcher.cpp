@@ -16,7 +16,10 @@ AccountWatcher::AccountWatcher(const zxaccount::Config &config)
 
 void AccountWatcher::markSeen()
 {
-    if (!isWatching() && QDir().mkpath(m_folder))
+    // Anew each time: a watch goes along with a folder that is moved away, and nothing tells.
+    for (const QString &path : m_watcher.directories() + m_watcher.files())
+        m_watcher.removePath(path);
+    if (QDir().mkpath(m_folder))
         m_watcher.addPath(m_folder);
     watchLog();
     m_seen = stamp();

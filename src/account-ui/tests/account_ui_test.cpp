@@ -336,6 +336,11 @@ private slots:
         const auto rests = [&] { return !operations.wait(3000) && editor.isIdle(); };
         QVERIFY(QTest::qWaitFor(rests, beforeTheNextSync));
 
+        // In a new folder, because the old one was put aside
+        QVERIFY(QDir().rename(account.config.stateDir, account.folder.filePath("old")));
+        EVENTUALLY(editor.operations().start({AccountOperations::Poll}));
+        EVENTUALLY(editor.isIdle());
+        QVERIFY(QTest::qWaitFor(rests, beforeTheNextSync));
         QVERIFY(account.signIn());
         QTRY_VERIFY_WITH_TIMEOUT(editor.isSignedIn(), beforeTheNextSync);
         // Right after a poll, and by a program that keeps the database open
