@@ -58,11 +58,7 @@ Services::Services(const ServiceHost &host)
         .setChecked(sendAnonymousTelemetry.value());
 }
 
-Services::~Services()
-{
-    if (m_telemetry.isReady())
-        setUsageRecorder({});
-}
+Services::~Services() { wrapUp(std::chrono::hours(1)); }
 
 void Services::start(const ServiceAddresses &addresses)
 {
@@ -71,6 +67,13 @@ void Services::start(const ServiceAddresses &addresses)
     m_updates.loadNewsFeed(addresses.feed);
     recordLaunch(m_telemetry.isEnabled(), m_updates.isAutomatic());
     QTimer::singleShot(1, &m_updates, &UpdateCheck::runStartupUpdateCheck);
+}
+
+void Services::wrapUp(std::chrono::milliseconds timeLeft)
+{
+    if (m_telemetry.isReady())
+        setUsageRecorder({});
+    m_telemetry.wrapUp(timeLeft);
 }
 
 bool Services::isTelemetryOn() const { return m_telemetry.isReady() && m_telemetry.isEnabled(); }

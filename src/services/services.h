@@ -24,7 +24,8 @@ public:
 
     // Once, when the window is up. The update check follows from the event loop.
     void start(const ServiceAddresses &addresses);
-    void wrapUp(std::chrono::milliseconds timeLeft) { m_telemetry.wrapUp(timeLeft); }
+    // Stores the usage events, starts their last upload, and records no more.
+    void wrapUp(std::chrono::milliseconds timeLeft);
 
     UpdateCheck &updates() { return m_updates; }
     bool isTelemetryOn() const; // the store is ready, and the user lets it send

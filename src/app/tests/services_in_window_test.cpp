@@ -1,4 +1,5 @@
 #include "app/main_window.h"
+#include "base/usage.h"
 #include "model/pipes/edit_values.h"
 #include "model/pipes/kind_table.h"
 #include "services/services.h"
@@ -413,6 +414,7 @@ void ServicesInWindowTest::sendsNothingOnceSwitchedOff()
     world.start();
     QVERIFY(!world.action("actionSendAnonymousTelemetry").isChecked());
     world.window.reset();
+    recordUsage("too_late"); // must not reach the store that is gone
     QCOMPARE(world.collector.eventNames().join(' '),
              "launch on_initialized wn_shown wn_closed connect sync_error setting_change");
     QCOMPARE(world.properties("sync_error"),
