@@ -147,7 +147,8 @@ int main(int argc, char *argv[])
     });
     QTimer::singleShot(1000, prepareParameterBrowser);
     const int exitCode = QApplication::exec();
-    window.wrapUp(patienceAtEnd);
+    window.wrapUp();
     deadline.emplace(patienceAtEnd, exitCode);
+    window.stopServices(patienceAtEnd);
     return exitCode;
 }

@@ -74,7 +74,7 @@ MainWindow::MainWindow(const QByteArray &sharingService)
 // The panes show the document, so they go before the workbench.
 MainWindow::~MainWindow()
 {
-    wrapUp(std::chrono::hours(1));
+    wrapUp();
     m_sharedPresets.reset(); // handles events, so before any other part goes
     m_localApi.reset();
     m_services.reset();
@@ -83,7 +83,7 @@ MainWindow::~MainWindow()
     delete centralWidget();
 }
 
-void MainWindow::wrapUp(std::chrono::milliseconds timeLeft)
+void MainWindow::wrapUp()
 {
     if (std::exchange(m_isWrappedUp, true))
         return;
@@ -92,7 +92,6 @@ void MainWindow::wrapUp(std::chrono::milliseconds timeLeft)
         m_localApi->stop();
     m_bench.disconnectDevice();
     m_account->wrapUp();
-    m_services->wrapUp(timeLeft);
 }
 
 void MainWindow::createAccount()
@@ -119,6 +118,8 @@ void MainWindow::startServices(const ServiceAddresses &addresses)
     m_services->start(addresses);
     m_aiTools.start();
 }
+
+void MainWindow::stopServices(std::chrono::milliseconds timeLeft) { m_services->wrapUp(timeLeft); }
 
 // The end of the program would take the request back, so the window waits until the browser has it.
 void MainWindow::closeForUpdate(const QUrl &download)

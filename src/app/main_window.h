@@ -45,9 +45,12 @@ public:
     void startServices(const ServiceAddresses &addresses);
     // Likewise. From then on the API runs while the AI tools are switched on.
     void startLocalApi(const ApiAccount &account);
-    // Saves and releases everything, and waits for no host. The process may then end at any moment;
-    // it promises the last upload `timeLeft`.
-    void wrapUp(std::chrono::milliseconds timeLeft);
+    // Saves and releases what must not be lost, and waits for no host. The process may then end at
+    // any moment.
+    void wrapUp();
+    // Stores the last usage events, which waits while another program locks their queue. Their
+    // upload is promised `timeLeft`.
+    void stopServices(std::chrono::milliseconds timeLeft);
 
     Workbench &workbench() { return m_bench; }
     AccountUi &account() { return *m_account; }

@@ -22,11 +22,13 @@ private slots:
     void initTestCase();
     void endsDuringATokenRenewal();
     void endsDuringAnUploadAndWithAHangingKeyring();
+    void endsWhileAnotherProgramLocksTheQueue();
     void isStillSignedIn();
 
 private:
     void startEditor();
     void closeEditor();
+    sqlite::Database openQueue() const;
     QList<qint64> queuedEventsOfEachRun() const;
 
     const Desktop m_desktop;
@@ -63,10 +65,14 @@ void SilentHostsTest::closeEditor()
     QVERIFY(!QFile::exists(m_desktop.discoveryRecord()));
 }
 
+sqlite::Database SilentHostsTest::openQueue() const
+{
+    return {m_desktop.editorData("EditorTelemetry.db"), sqlite::Database::Access::ReadWrite};
+}
+
 QList<qint64> SilentHostsTest::queuedEventsOfEachRun() const
 {
-    const sqlite::Database queue(m_desktop.editorData("EditorTelemetry.db"),
-                                 sqlite::Database::Access::ReadWrite);
+    const sqlite::Database queue = openQueue();
     QList<qint64> counts;
     for (sqlite::Statement run(queue, "SELECT count(*) FROM telemetry GROUP BY key_id");
          run.next();)
@@ -103,6 +109,14 @@ void SilentHostsTest::endsDuringAnUploadAndWithAHangingKeyring()
     EVENTUALLY(m_collector.requestCount() > uploads);
     closeEditor();
     QCOMPARE(queuedEventsOfEachRun(), QList<qint64>({3, 3}));
+}
+
+void SilentHostsTest::endsWhileAnotherProgramLocksTheQueue()
+{
+    startEditor();
+    sqlite::Database queue = openQueue();
+    EVENTUALLY(queue.execute("BEGIN IMMEDIATE"));
+    closeEditor();
 }
 
 void SilentHostsTest::isStillSignedIn()
