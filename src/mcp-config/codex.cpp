@@ -13,10 +13,45 @@ using Texts = std::vector<std::string>;
 constexpr char serversKey[] = "mcp_servers";
 constexpr toml::spec tomlVersion = toml::spec::v(1, 0, 0);
 
+// The end of the comment or string that begins at `at`, else of the one byte there.
+size_t endOfToken(std::string_view text, size_t at)
+{
+    const char first = text[at];
+    if (first == '#')
+        return text.find('\n', at);
+    if (first != '"' && first != '\'')
+        return at + 1;
+    const bool isMultiLine = text.substr(at, 3) == std::string(3, first);
+    const std::string quotes(isMultiLine ? 3 : 1, first);
+    for (at += quotes.size(); at < text.size() && (isMultiLine || text[at] != '\n'); ++at) {
+        if (text.substr(at).starts_with(quotes))
+            return text.find_first_not_of(first, at); // a multi-line string may end in quotes
+        at += first == '"' && text[at] == '\\';
+    }
+    return at;
+}
+
+// The library recurses for each bracket and each dot of a key, until the stack overflows.
+bool isNestedTooDeeply(std::string_view text)
+{
+    constexpr int maxDepth = 100;
+    int brackets = 0, dots = 0;
+    for (size_t at = 0; at < text.size(); at = endOfToken(text, at)) {
+        const char byte = text[at];
+        brackets += (byte == '[' || byte == '{') - (brackets > 0 && (byte == ']' || byte == '}'));
+        dots = byte == '\n' || byte == ',' ? 0 : dots + (byte == '.');
+        if (brackets + dots > maxDepth)
+            return true;
+    }
+    return false;
+}
+
 // `source` names the text in the library's message.
 tl::expected<toml::value, std::string> parseTomlText(const std::string &text,
                                                      const std::string &source = "config.toml")
 {
+    if (isNestedTooDeeply(text))
+        return tl::unexpected<std::string>("tables or arrays are nested too deeply");
     try {
         std::istringstream stream(text);
         return toml::parse(stream, source, tomlVersion);

@@ -232,6 +232,17 @@ private slots:
             "generated config is invalid: ", {}, stillPresent};
         QTest::newRow("an entry twice") << broken(old + old, "[error]");
         QTest::newRow("not UTF-8") << broken("name = 'J\xF6rg'\n", "[error]");
+
+        const auto often = [](const QByteArray &piece) { return piece.repeated(200'000); };
+        const QString tooDeep = "tables or arrays are nested too deeply";
+        QTest::newRow("deep arrays") << broken("a = " + often("[']', "), tooDeep);
+        QTest::newRow("deep inline tables") << broken("a = " + often("{a = "), tooDeep);
+        QTest::newRow("deep key") << broken(often("a.") + "a = 1\n", tooDeep);
+        QByteArray flat = "# it's @\n"
+                          "a = [\"\\\"@\", 'C:\\', '@', \"\"\"\n\"@\"\"\"\", \"@\", '''\n@''']\n";
+        flat.replace('@', QByteArray("[{.").repeated(200));
+        flat += "b = [" + QByteArray("[0.5], ").repeated(200) + "]\n";
+        QTest::newRow("brackets and dots that nest nothing") << Case{flat, "unconfigured"};
     }
     void tomlFiles()
     {
