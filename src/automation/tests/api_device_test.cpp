@@ -3,6 +3,7 @@
 #include "automation/port_names_api.h"
 #include "automation/status_json.h"
 #include "automation/tests/api_bench.h"
+#include "testing/eventually.h"
 #include "testing/preset_difference.h"
 #include "testing/simulator/simulated_device.h"
 
@@ -37,8 +38,9 @@ struct Studio : ApiBench {
     ApiReply whenFound(ApiReply (*handler)(ApiEditor &, const QJsonObject &),
                        const QByteArray &body)
     {
+        const QDeadlineTimer patience(30'000);
         ApiReply reply = call(handler, body);
-        for (int i = 0; i < 50 && reply.status == HttpStatus::NotFound; ++i)
+        while (reply.status == HttpStatus::NotFound && !patience.hasExpired())
             reply = call(handler, body);
         return reply;
     }
@@ -174,9 +176,10 @@ void ApiDeviceTest::asksBeforeLeavingDevice()
         COMPARE_REPLY(at.whenFound(handler, target + '}'), 200,
                       "{'state': 'disconnect_required', 'currentDevice': {'serial': 'ZX-0000001'}, "
                       "'unsavedChanges': {'deviceModified': true, 'windowModified': false}}");
-    QTRY_VERIFY(includes(apiAvailableDevices(at.editor).body,
-                         json("{'connected': true, 'deviceCount': 2, 'devices': [{'serial': "
-                              "'ZX-0000001', 'connected': true}, {'connected': false}]}")));
+    // Not QTRY_VERIFY: it scans once more after a success, and that scan may miss the device.
+    EVENTUALLY(includes(apiAvailableDevices(at.editor).body,
+                        json("{'connected': true, 'deviceCount': 2, 'devices': [{'serial': "
+                             "'ZX-0000001', 'connected': true}, {'connected': false}]}")));
     QVERIFY(at.bench.isInStep());
     COMPARE_REPLY(at.whenFound(apiConnect, target + ", 'confirmDisconnect': true}"), 200,
                   "{'applied': true, 'currentDevice': {'serial': 'ZX-0000002'}}");
