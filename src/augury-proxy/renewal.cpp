@@ -45,7 +45,7 @@ bool askEditor(const AuguryState &augury, bool force)
         {"installation",       augury.installation                        },
     };
     const httplib::Headers headers{
-        {"X-Zentrix-Auth", record->authToken.toStdString()}
+        {authTokenHeader, record->authToken.toStdString()}
     };
     const httplib::Result reply =
         editor->Post("/api/v1/account/augury/renew", headers,

@@ -4,6 +4,7 @@
 #include "automation/api_run.h"
 #include "automation/routes.h"
 #include "core/http.h"
+#include "mcp-common/discovery_record.h"
 
 #include <QJsonDocument>
 
@@ -19,7 +20,7 @@ constexpr int requestsPerConnection = 5;
 
 bool checkAuthToken(const ApiRun &run, const httplib::Request &request)
 {
-    if (request.get_header_value("X-Zentrix-Auth") == run.authToken.toStdString())
+    if (request.get_header_value(authTokenHeader) == run.authToken.toStdString())
         return true;
     using namespace zxaccount;
     logEvent(LogArea::local_proof, LogOutcome::rejected, LogReason::local_transport_rejected, {},

@@ -1,5 +1,7 @@
 #include "automation/mcp_sessions.h"
 
+#include "mcp-common/resource_uris.h"
+
 #include <QJsonArray>
 #include <QUuid>
 
@@ -7,16 +9,12 @@ namespace {
 
 constexpr qint64 idleLimit = 60'000; // ms
 
-// In the order of their changes: number 1 is the first one's.
+// In the order in which their changes are numbered: change 1 is of the status, and so is change 6.
 constexpr const char *resources[McpSessions::resourceCount] = {
-    "zentrix-mcp://status",
-    "zentrix-mcp://document-snapshot",
-    "zentrix-mcp://document-snapshot-with-port-options",
-    "zentrix-mcp://current-preset",
-    "zentrix-mcp://port-names",
+    statusUri, snapshotUri, snapshotWithPortOptionsUri, currentPresetUri, portNamesUri,
 };
 
-// Each once, in the order of its first change after `sinceSeq`.
+// Each resource once, in the order of its first change after `sinceSeq`.
 QJsonArray changedResources(quint64 sinceSeq, quint64 latestSeq, const QSet<QString> &subscribed)
 {
     QJsonArray uris;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "automation/api_values.h"
+#include "device/device_value.h"
 #include "device/zentrix_finder.h"
 #include "workbench/unsaved_work.h"
 
@@ -9,7 +10,7 @@ struct ApiEditor;
 
 // The state of editor and device, as several replies tell it.
 
-constexpr int portNameByteLimit = 32;
+constexpr int portNameByteLimit = longestName;
 
 // File name, revision, number of rows, and how much room is used and left.
 QJsonObject apiDocumentSummary(const Workbench &bench);

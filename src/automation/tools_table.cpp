@@ -1,5 +1,6 @@
 #include "automation/tools_table.h"
 
+#include "base/plain_tool_tip.h"
 #include "base/zoom.h"
 
 #include <QDesktopServices>
@@ -7,7 +8,6 @@
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QStyledItemDelegate>
-#include <QTextDocument>
 
 namespace {
 
@@ -20,12 +20,6 @@ constexpr const char *statusTexts[] = {
     QT_TRANSLATE_NOOP("ToolsTable", "Outdated"),
     QT_TRANSLATE_NOOP("ToolsTable", "Linked"),
 };
-
-// A tool tip takes what looks like markup for markup.
-QString plainToolTip(const QString &text)
-{
-    return Qt::mightBeRichText(text) ? Qt::convertFromPlainText(text) : text;
-}
 
 class NoFocusItemDelegate : public QStyledItemDelegate
 {

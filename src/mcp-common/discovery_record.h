@@ -9,6 +9,9 @@
 QString mcpStateDirectory();
 QString discoveryFilePath();
 
+// The HTTP header in which a request to the local API carries the record's token.
+constexpr char authTokenHeader[] = "X-Zentrix-Auth";
+
 // Where the editor's local API listens, as the discovery file tells the MCP programs. The editor
 // that started last is the one on file; one that crashed leaves its record behind.
 struct EditorDiscoveryRecord {

@@ -120,7 +120,7 @@ EditorCallResult sendToEditor(const EditorDiscoveryRecord &editor, const EditorR
                               const std::optional<ReplyShape> &shape)
 {
     httplib::Headers headers;
-    headers.emplace("X-Zentrix-Auth", editor.authToken.toStdString());
+    headers.emplace(authTokenHeader, editor.authToken.toStdString());
     headers.emplace("Accept-Encoding", "identity"); // Packing takes longer than loopback does.
     Reply reply = exchange(editor.baseUrl, request, headers);
     if (reply && shape && !hasShape(*reply, *shape))

@@ -25,7 +25,7 @@ constexpr Resource resources[] = {
     {statusUri, Changing, readStatus,
      "Zentrix status",
      "Current connectivity and editor status."},
-    {"zentrix-mcp://document-snapshot", Changing, readDocumentSnapshot,
+    {snapshotUri, Changing, readDocumentSnapshot,
      "Zentrix document snapshot",
      "Current editor document snapshot with revision and reusable raw nested-array pipe "
      "addresses for tools and resource templates."},
@@ -34,11 +34,11 @@ constexpr Resource resources[] = {
      "Current editor document snapshot enriched with live input/output port option data and "
      "the same reusable raw nested-array pipe addresses. Read this for the latest connected "
      "device-backed document state."},
-    {"zentrix-mcp://current-preset", Changing, readCurrentPreset,
+    {currentPresetUri, Changing, readCurrentPreset,
      "Zentrix current preset",
      "Current preset exported from the active Zentrix Editor instance, with the matching "
      "top-level revision."},
-    {"zentrix-mcp://port-names", Changing, readPortNames,
+    {portNamesUri, Changing, readPortNames,
      "Zentrix port names",
      "Current preset, default, and effective port-name views, plus precedence metadata, a "
      "portSummaryTable for DIN-5, USB, and virtual ports, and the UTF-8 byte limit."},

@@ -1,15 +1,14 @@
 #pragma once
 
 #include "core/result.h"
+#include "mcp-common/resource_uris.h"
 
 #include <QJsonObject>
 
 // What a client can read under zentrix-mcp://: nine fixed resources, and two for each pipe. Any
 // thread may read them; nothing is cached.
 
-constexpr char statusUri[] = "zentrix-mcp://status";
 constexpr char availableDevicesUri[] = "zentrix-mcp://available-devices";
-constexpr char snapshotWithPortOptionsUri[] = "zentrix-mcp://document-snapshot-with-port-options";
 
 QJsonObject buildResourceList();
 QJsonObject buildResourceTemplateList();

@@ -1,0 +1,8 @@
+#pragma once
+
+// The resources whose changes the editor reports, by the URIs under which the MCP server has them.
+constexpr char statusUri[] = "zentrix-mcp://status";
+constexpr char snapshotUri[] = "zentrix-mcp://document-snapshot";
+constexpr char snapshotWithPortOptionsUri[] = "zentrix-mcp://document-snapshot-with-port-options";
+constexpr char currentPresetUri[] = "zentrix-mcp://current-preset";
+constexpr char portNamesUri[] = "zentrix-mcp://port-names";
