@@ -8,7 +8,7 @@
 
 // What the local API asks of the user's account. Both block, and are called on its workers.
 struct ApiAccount {
-    // The first three as zentrix-augury found them in the account's store.
+    // The three texts name the credential that zentrix-augury found in the account's store.
     using Renew =
         std::function<zxaccount::Outcome<>(const QString &installation, const QString &generation,
                                            const QString &credentialRevision, bool force)>;

@@ -8,7 +8,7 @@
 struct ApiEditor {
     Workbench &bench;
     std::function<QModelIndex()> selectedCell;
-    std::function<void()> announceChange; // to those who have subscribed to resources
+    std::function<void()> announceChange; // to the MCP sessions that wait for changes
     ApiProbeSlots probes{bench};
 
     PipelineModel &document() const { return bench.document(); }

@@ -14,7 +14,7 @@
 
 namespace {
 
-// A body is read before its token is looked at, also one that a web page sends.
+// A body is read before the token is checked, so any web page can make the editor hold this much.
 constexpr std::size_t maxBodyBytes = 16 << 20;
 constexpr int requestsPerConnection = 5;
 
@@ -37,6 +37,7 @@ ApiReply answer(ApiRun &run, const Route &route, const httplib::Request &http)
     if (run.isStopped())
         return ApiRun::stoppedReply();
     ApiRequest request{{}, QByteArray::fromStdString(http.body)};
+    // Backwards, so that the first value of a repeated name stays.
     for (const auto &[name, value] : http.params | std::views::reverse)
         request.query[QString::fromStdString(name)] = QString::fromStdString(value);
     return route.answer(run, request);
@@ -51,7 +52,7 @@ void writeJsonReply(httplib::Response &response, const ApiReply &reply)
     response.set_content(body.constData(), body.size(), "application/json");
 }
 
-// The library's limit holds neither for a body in chunks nor for what a packed one unpacks to.
+// The library's size limit holds neither for a chunked body nor for a compressed one once unpacked.
 bool hasBodyOfUnknownSize(const httplib::Request &request)
 {
     return request.has_header("Content-Encoding") || request.has_header("Transfer-Encoding");

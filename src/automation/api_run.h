@@ -21,7 +21,8 @@ public:
     McpSessions sessions;
     LocalApiTelemetryCollector statistics; // records its usage events on the GUI thread
 
-    // Waits until the GUI thread has run the handler, or until the stop. The handler owns its data.
+    // Waits until the GUI thread has run the handler, or until the stop. The handler must capture
+    // by value: after a stop it may still be running when the caller has gone.
     ApiReply inEditor(const std::function<ApiReply(ApiEditor &)> &handler);
     bool isStopped() const;
     static ApiReply stoppedReply();

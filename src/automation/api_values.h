@@ -26,7 +26,7 @@ struct ApiReply {
 
     ApiReply with(const QJsonObject &members) const;
     ApiReply with(const QString &key, const QJsonValue &value) const;
-    ApiReply withWarnings(QStringList warnings) const; // after those that it has; each text once
+    ApiReply withWarnings(QStringList warnings) const; // appends them; each text stands once
 };
 
 ApiReply apiOk(const QJsonObject &members = {});

@@ -6,8 +6,8 @@
 class Workbench;
 struct ApiEditor;
 
-// The devices that are attached now. The ports of the link are not probed, and none is while the
-// workbench is busy; the linked device is listed as it was found earlier.
+// The devices that are attached now. The ports of the link are never probed, and no port is while
+// the workbench is busy; the linked device is listed as it was found earlier.
 class DeviceScan
 {
 public:
@@ -18,7 +18,7 @@ public:
     Q_DISABLE_COPY_MOVE(DeviceScan)
 
     const std::vector<Zentrix> &devices() const { return m_devices; }
-    // The one that the "serial" of a request names, else its "name".
+    // The device that the "serial" of a request names, else its "name".
     Result<Zentrix, ApiReply> selectTargetDevice(const QJsonObject &body) const;
 
 private:

@@ -128,8 +128,8 @@ ApiReply connectTo(ApiEditor &editor, const Zentrix &target, const QJsonObject &
         bench.leaveDevice();
     }
     const Attempt attempt = attemptAt(bench, target);
-    const auto connecting =
-        bench.beginConnecting(); // The client is told of failures, not the user.
+    // While this lives, a lost link is told to the client and not to the user.
+    const auto connecting = bench.beginConnecting();
     const ConnectResult link = bench.connectToDevice(target);
     if (link.code != ConnectResult::Connected)
         return refuseLink(attempt, link);

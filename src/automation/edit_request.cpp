@@ -14,7 +14,7 @@ int EditRequest::number(const QString &key)
 {
     const std::optional<int> number = apiReadNonNegativeInt(m_body.value(key));
     require(number.has_value(), notNonNegativeText(key));
-    m_body[key] = number.value_or(0); // It is repeated as a number, also when it came as a text.
+    m_body[key] = number.value_or(0); // A refusal repeats a number, even if a text came.
     return number.value_or(0);
 }
 

@@ -25,14 +25,16 @@ public:
     QJsonObject object(const QString &key);
     void require(bool holds, const QString &otherwise);
 
-    // For a bad member, else for another revision than the document's.
+    // The reply to a bad member, else to another revision than the document's; none if all is well.
     std::optional<ApiReply> refusal() const;
-    // The same, else for a target that the document does not have.
+    // Also refuses a target that the document does not have, once members and revision are good.
     template <typename Target> std::optional<ApiReply> refusal(const Result<Target> &target) const
     {
-        return target || refusal() ? refusal() : refuse(target.error());
+        if (const auto earlier = refusal())
+            return earlier;
+        return target ? std::nullopt : std::optional(refuse(target.error()));
     }
-    // For what the request asks of the document, after its form was accepted.
+    // The reply to a well-formed request that the document cannot fulfil.
     ApiReply refuse(const QString &text, HttpStatus status = HttpStatus::BadRequest) const;
     ApiReply succeed(const QJsonObject &members) const; // with the revision after the edit
     bool isRevisionPast() const; // The document has changed since the expected one.
@@ -44,5 +46,5 @@ private:
     QJsonObject m_body;
     const QStringList m_identifying;
     QString m_problem;
-    const int m_expectedRevision;
+    const int m_expectedRevision; // last: reading it uses the members above
 };

@@ -89,7 +89,7 @@ void ZentrixLocalApiServer::notifyResourcesChanged()
         m_run->sessions.recordChanges(m_resourceChangeSeq);
 }
 
-// Both ends of an undo step tell the same number.
+// An undo step signals its version twice: at its start and at its end.
 void ZentrixLocalApiServer::onVersionChanged(std::size_t version)
 {
     if (std::exchange(m_announcedVersion, version) != version)

@@ -14,7 +14,7 @@ public:
     ~ZentrixLocalApiServer() override; // waits for the open connections
 
     bool start(const ApiAccount &account); // true: it runs, maybe from an earlier start
-    void stop();                           // returns at once, whatever is waiting
+    void stop();                           // returns at once, even if requests are waiting
     bool isRunning() const { return m_run != nullptr; }
 
     void setTelemetryEnabled(bool isEnabled);

@@ -56,7 +56,7 @@ QLabel *ManualInstructionsDialog::makeInformationLine(QWidget *parent)
     return line;
 }
 
-// A window is not kept as high as its wrapped labels need by itself.
+// Qt does not keep a window as high as its wrapped labels need.
 void ManualInstructionsDialog::resizeEvent(QResizeEvent *event)
 {
     QDialog::resizeEvent(event);

@@ -56,7 +56,7 @@ private:
     void runCheck();
     void changeTool(const ConfiguratorToolEntry &tool);
     void changeAllTools(Operation operation);
-    QStringList toolsFor(Operation operation) const; // the ids of those that it would change
+    QStringList toolsFor(Operation operation) const; // ids of the tools that it would change
     void changeNextTool(Operation operation);
     void showManualInstructions();
 

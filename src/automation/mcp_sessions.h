@@ -25,7 +25,7 @@ public:
 
     // A session ends by itself after a minute without a request.
     ApiReply add();
-    ApiReply subscribe(const QString &id, const QSet<QString> &uris); // none: to all
+    ApiReply subscribe(const QString &id, const QSet<QString> &uris); // empty: all resources
     // Waits for a change of any resource, and tells those that the session has subscribed to.
     ApiReply poll(const QString &id, quint64 sinceSeq, std::chrono::milliseconds timeout);
     ApiReply remove(const QString &id);

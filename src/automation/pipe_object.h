@@ -18,7 +18,7 @@ struct AddressedPipe {
 };
 
 QJsonArray apiAddress(Cell cell);
-Result<Cell> apiParseAddress(const QJsonValue &address); // whatever stands there
+Result<Cell> apiParseAddress(const QJsonValue &address); // the cell need not hold a pipe
 
 bool isDocumentRow(const PipelineModel &document, int row);
 Result<> checkPipelineRow(const PipelineModel &document, int row);

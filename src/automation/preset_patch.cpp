@@ -52,7 +52,7 @@ QJsonObject withoutSnapshotKeys(QJsonObject preset)
     return preset;
 }
 
-// JSON rounds some values. A patch that leaves the rows alone must not cost the pipes theirs.
+// JSON rounds some values: after a patch that leaves the rows alone, the pipes keep the exact ones.
 PresetContent withTextsOf(PresetContent preset, const PresetContent &patched)
 {
     preset.description = patched.description;
@@ -123,6 +123,7 @@ ApiReply apiApplyPresetPatch(ApiEditor &editor, const QJsonObject &body)
         return busyWithDevice();
     EditRequest request(editor.document(), body);
     request.require(body["patch"].isArray(), "patch must be an array of RFC6902 operations.");
+    // A malformed operation is told before a revision mismatch.
     const std::optional<ApiReply> refusal = request.refusal();
     if (refusal && refusal->status == HttpStatus::BadRequest)
         return *refusal;

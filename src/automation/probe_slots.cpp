@@ -20,7 +20,7 @@ QJsonObject filterJson(const pipe_probe_filter_t &filter)
     };
 }
 
-// Masks that are left out stay as they are. Those of channels keep their low 16 bits.
+// Masks that are left out stay as they are. A channel mask keeps its low 16 bits.
 Result<pipe_probe_filter_t> changedFilter(pipe_probe_filter_t filter, const QJsonValue &changes)
 {
     if (!changes.isObject() && !changes.isNull() && !changes.isUndefined())
@@ -79,7 +79,7 @@ ApiProbeSlots::ApiProbeSlots(Workbench &bench, MillisecondClock clock)
             [this](int slot) { setDeadline(slot, {}); });
     connect(&bench.document(), &PipelineModel::presetAboutToBeReplaced, this,
             &ApiProbeSlots::notePlaces);
-    // The next one ends the undo step: the device has the new pipes then.
+    // The version changes at the end of the replacement: the device has the new pipes then.
     connect(&bench.document(), &PipelineModel::versionChanged, this, &ApiProbeSlots::followPlaces);
 }
 

@@ -25,7 +25,8 @@ private:
     pipe_id_t probedPipe(int slot) const;
     QJsonObject targetJson(int slot) const;
     QJsonObject slotJson(int slot) const;
-    Result<int, ApiReply> applyProbeSlotRequestWithoutLease(const QJsonObject &body); // its slot
+    // Gives the slot that was set.
+    Result<int, ApiReply> applyProbeSlotRequestWithoutLease(const QJsonObject &body);
     Result<> point(int slot, pipe_id_t pipe, const pipe_probe_filter_t &filter);
     bool release(int slot);
 

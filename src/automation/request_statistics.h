@@ -35,10 +35,10 @@ public:
 
     // Off at first. A change discards the counts and begins a new generation.
     void setEnabled(bool isEnabled);
-    bool isCurrentGeneration(quint64 generation) const; // and it is on
+    bool isCurrentGeneration(quint64 generation) const; // false while it is off
 
 private:
-    bool count(const Request &request); // true: it is to be reported in place of that
+    bool count(const Request &request); // true: report it at once; the summary leaves it out
 
     const Report m_report;
     const Summary m_summary;

@@ -23,6 +23,7 @@ struct QueryNumbers {
     const ApiRequest &request;
     QString problem = {};
 
+    // Without `otherwise`, a missing number is a bad one.
     int number(const QString &name, int otherwise = -1)
     {
         const QString text = request.query.value(name, QString::number(otherwise));

@@ -18,9 +18,9 @@ struct Route {
     enum Flag {
         Open = 1,     // needs no token
         NoStore = 2,  // no cache may keep the reply
-        Unnamed = 4,  // The statistics count it as any other path,
-        Reported = 8, // report each success at once,
-        Poll = 16     // or count no success.
+        Unnamed = 4,  // the statistics count it among the unknown paths
+        Reported = 8, // the statistics report each success at once
+        Poll = 16     // the statistics count no success
     };
 
     const char *method, *path;

@@ -20,6 +20,6 @@ QJsonObject apiDeviceInfo(const ZentrixFinder::Zentrix &device, bool isConnected
 QJsonObject apiVersionsAndMode(const version_info_t &hardware, const version_info_t &firmware,
                                BoxComMode mode);
 
-// The device marks its preset as modified without telling the editor.
+// Asks the device whether its preset is modified: it does not tell that by itself.
 void refreshDeviceModified(Workbench &bench);
 ApiReply apiStatus(ApiEditor &editor);

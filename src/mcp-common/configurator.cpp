@@ -6,7 +6,7 @@
 
 namespace {
 
-// Empty unless the editor runs from one.
+// The path of the AppImage that the editor runs from; empty if there is none.
 QString appImage()
 {
     const QString path = qEnvironmentVariable("APPIMAGE");

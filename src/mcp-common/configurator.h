@@ -14,9 +14,9 @@ class QProcess;
 // told by configuratorArguments() which program is meant.
 QString findConfigurator();
 QStringList configuratorArguments(const QStringList &arguments);
-// The two together. The process tells the rest, also that it could not be started.
+// Fails only if the program is missing. That it could not be started is told by `process`.
 Result<> startConfigurator(QProcess &process, const QStringList &arguments);
-// The report of a run that has finished. Of a failed one its own words, or else `silentFailure`.
+// The report of a finished run. A failed run gives what it has printed, or else `silentFailure`.
 Result<QByteArray> configuratorOutput(QProcess &process,
                                       const QString &silentFailure = "zentrix-mcp-config failed");
 
@@ -40,10 +40,10 @@ struct ConfiguratorToolEntry {
 
 struct ConfiguratorToolsReply {
     QVector<ConfiguratorToolEntry> tools; // by name
-    int ignoredCount = 0; // entries that are malformed, one too many, or tell of an error
+    int ignoredCount = 0; // entries that are malformed, beyond the limit, or tell of an error
 };
 
-// Where a report has each tool's status.
+// The member that holds a tool's status: in the report of a check, and of an install or uninstall.
 constexpr char checkStateKey[] = "mcp_state", changeStateKey[] = "status";
 Result<ConfiguratorToolsReply> parseToolsReply(const QByteArray &report, const char *stateKey);
 

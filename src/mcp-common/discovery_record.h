@@ -23,7 +23,7 @@ struct EditorDiscoveryRecord {
 
     // None unless the file holds a valid record.
     static std::optional<EditorDiscoveryRecord> load();
-    // For the user's eyes alone. An invalid record, like a failure, leaves the file as it was.
+    // Only the user can read the file. An invalid record, like a failure, leaves it as it was.
     bool save() const;
 
     bool isValid() const;

@@ -115,7 +115,7 @@ void collectTableHeaderLines(const toml::value &value, const KeyPath &path, Tabl
 }
 
 // A user may give our entry a table such as [mcp_servers.zentrix-mcp.env]. It survives an update,
-// but the client does not start if it stays behind alone.
+// but goes with an uninstall: the client does not start if that table stays behind alone.
 enum class SubTables { Keep, Cut };
 
 bool isOurs(const KeyPath &path, SubTables subTables)
@@ -148,7 +148,7 @@ std::string newlineOf(const std::string &text)
     return text.find("\r\n") == std::string::npos ? "\n" : "\r\n";
 }
 
-// `text` with `ending` in place of its last line breaks; nothing if it holds no more than those.
+// `text` with `ending` in place of its last line breaks; empty if it has only line breaks.
 std::string endedBy(const std::string &text, const std::string &ending)
 {
     const size_t last = text.find_last_not_of("\r\n");

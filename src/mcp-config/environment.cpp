@@ -57,16 +57,13 @@ bool isOnSearchPath(const std::string &program)
 
 LaunchSpecs makeLaunchSpecs()
 {
-    if (const std::string image = environmentValue("APPIMAGE"); !image.empty())
-        return {
-            .mcp = {image, {"--zentrix-mcp"}       },
-              .augury = {image, {"--zentrix-augury-mcp"}}
-        };
-    const std::string folder = executableDir();
-    return {
-        .mcp = {folder + "/zentrix-mcp",    {}},
-          .augury = {folder + "/zentrix-augury", {}}
+    const std::string image = environmentValue("APPIMAGE");
+    const auto launch = [&image](const char *program, const char *optionOfImage) {
+        return image.empty() ? LaunchSpec{executableDir() + '/' + program, {}}
+                             : LaunchSpec{image, {optionOfImage}};
     };
+    return {.mcp = launch("zentrix-mcp", "--zentrix-mcp"),
+            .augury = launch("zentrix-augury", "--zentrix-augury-mcp")};
 }
 
 std::vector<std::string> passthroughEnvironment()

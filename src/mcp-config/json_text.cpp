@@ -80,7 +80,7 @@ struct Member {
     MemberSpan span;
 };
 
-// The members of the object that opens at `open`, up to the first thing that is none.
+// The members of the object that opens at `open`, up to the first thing that is no member.
 std::vector<Member> membersOf(Text text, size_t open)
 {
     std::vector<Member> members;

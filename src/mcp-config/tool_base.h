@@ -25,7 +25,7 @@ struct ServerEntry {
 
 struct ServerEntries {
     std::optional<ServerEntry> mcp, augury;
-    bool anyNameUsed = true; // something stands under one of our names, be it no entry
+    bool anyNameUsed; // something stands under one of our names, even if it is no entry
 };
 
 // Whether an entry is up to date. It may pass more variables on than expected.
@@ -60,9 +60,9 @@ protected:
     const LaunchSpecs &servers() const { return m_servers; }
 
 private:
-    // The texts that these get have no byte-order mark.
+    // The file's format. The texts are without a byte-order mark.
     virtual ToolResult validateText(const std::string &text) const = 0;
-    // None for a text that cannot be made out. That may ask less than validateText().
+    // None for a text that cannot be parsed. It may accept a text that validateText() refuses.
     virtual std::optional<ServerEntries> readEntries(const std::string &text) const = 0;
     virtual std::string withEntries(std::string text) const = 0;
     virtual std::string withoutEntries(std::string text) const = 0;

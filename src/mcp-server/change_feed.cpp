@@ -148,7 +148,7 @@ private:
             return false;
         if (m_session.registeredUris == m_subscribed)
             return true;
-        // Until now the editor has passed over the changes of what is new in the set.
+        // The editor has not reported changes of the newly subscribed URIs so far.
         m_pending += m_subscribed - m_session.registeredUris;
         if (reportSubscriptions(editor, m_session, m_subscribed))
             return true;

@@ -8,7 +8,8 @@
 void subscribe(const QString &uri, SessionState &state); // a subscribable URI
 void unsubscribe(const QString &uri, SessionState &state);
 
-// Reads a subscribed resource again: what the editor reports is a hint, only other content is news.
+// Reads a subscribed resource again, and tells the client only if its content differs: the editor
+// reports all resources as changed whenever one is.
 void announceResourceIfChanged(const QString &uri, SessionState &state);
 
 // Ends the session at the editor and waits for the thread. The state must not go before this.

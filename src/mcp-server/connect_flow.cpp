@@ -81,7 +81,7 @@ EditorCallResult tryToConnect(const ConnectRequest &request, SessionState &state
     return announcingDevices(requestConnect(buildConnectArguments(request)), state);
 }
 
-// The tool result of an attempt, as the value only if the device is connected now.
+// The tool result of an attempt: the value if the device is connected now, else the failure.
 ToolStep<QJsonObject> outcomeOf(const ToolCall &call, const EditorCallResult &attempt,
                                 const QString &error)
 {

@@ -121,7 +121,7 @@ EditorCallResult sendToEditor(const EditorDiscoveryRecord &editor, const EditorR
 {
     httplib::Headers headers;
     headers.emplace(authTokenHeader, editor.authToken.toStdString());
-    headers.emplace("Accept-Encoding", "identity"); // Packing takes longer than loopback does.
+    headers.emplace("Accept-Encoding", "identity"); // Compression only costs time on loopback.
     Reply reply = exchange(editor.baseUrl, request, headers);
     if (reply && shape && !hasShape(*reply, *shape))
         reply = failed(Failure{QString("Editor returned invalid %1 payload.").arg(shape->name)});

@@ -39,7 +39,7 @@ inline bool isPresent(const QJsonValue &value) { return !value.isUndefined(); }
 
 struct EditorCallResult {
     bool editorAvailable = false;
-    bool ok = false; // the reply has the shape that was asked for; without one, its own "ok"
+    bool ok = false; // the reply has the shape asked for; without a shape, its member "ok"
     EditorDiscoveryRecord editor = {};
     QJsonObject payload = {}; // for the AI client: the reply, or what went wrong
     QString error = {};       // why no reply came that can be used

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Each open question waits further down the stack.
+// The wait for a question is nested in the waits of those before it, so the stack needs a limit.
 constexpr size_t maxOpenQuestions = 100;
 
 struct Question {

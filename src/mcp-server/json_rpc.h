@@ -34,7 +34,7 @@ void writeJsonRpcNotification(const QString &method, const QJsonObject &params);
 std::optional<QJsonObject> parseJsonObject(const QByteArray &bytes);
 QByteArray compactJson(const QJsonObject &object);
 
-// Of a number, or of the decimal text in which sequence numbers travel.
+// Reads a JSON number, or the decimal text in which sequence numbers travel.
 std::optional<quint64> jsonToUInt64(const QJsonValue &value);
 // A string as it is, a whole number from 0 up as its digits, anything else as the empty text.
 QString jsonToDecimalText(const QJsonValue &value);
