@@ -36,7 +36,7 @@ bool isReplaySafeToolCall(const QByteArray &message)
 
 QString auguryRecomputeKey(const QString &scope, const QString &operationId)
 {
-    return base64UrlEncode(sha256(("augury-recompute:" + scope + ':' + operationId).toUtf8()));
+    return digestOf(("augury-recompute:" + scope + ':' + operationId).toUtf8());
 }
 
 } // namespace zxaccount

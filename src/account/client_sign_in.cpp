@@ -221,8 +221,7 @@ Outcome<> SignIn::createAuthorization()
     QJsonObject request =
         pick(m_pending, {"operationId", "state", "nonce", "redirectUri", "publicKey", "name"});
     request["originId"] = clientId;
-    request["codeChallenge"] =
-        base64UrlEncode(sha256(m_pending.value("verifier").toString().toUtf8()));
+    request["codeChallenge"] = digestOf(m_pending.value("verifier").toString().toUtf8());
     const auto answer =
         checkResponse(serviceRequest(jsonPost(m_config, authorizationsPath, request)));
     if (!answer)

@@ -38,7 +38,7 @@ QJsonObject publicJwk(const QByteArray &privateKey)
 
 QString jwkThumbprint(const QJsonObject &jwk)
 {
-    return base64UrlEncode(sha256(compactJson(pick(jwk, {"crv", "kty", "x"}))));
+    return digestOf(compactJson(pick(jwk, {"crv", "kty", "x"})));
 }
 
 QByteArray ed25519Sign(const QByteArray &message, const QByteArray &privateKey)

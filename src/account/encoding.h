@@ -21,6 +21,7 @@ QString base64UrlEncode(const QByteArray &bytes);
 QByteArray base64UrlDecodeStrict(const QString &text);
 
 QByteArray sha256(const QByteArray &bytes);
+QString digestOf(const QByteArray &bytes); // the SHA-256 in base64url, as proofs carry it
 
 // No white space, members in the order of their names: equal objects give equal bytes.
 QByteArray compactJson(const QJsonObject &object);

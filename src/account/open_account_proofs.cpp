@@ -26,14 +26,14 @@ QJsonObject proofClaims(const ServiceRequest &request, const QString &target,
                         const QJsonValue &nonce)
 {
     return {
-        {"jti",       randomToken()                                        },
-        {"iat",       nowSeconds()                                         },
-        {"nonce",     nonce                                                },
-        {"htm",       request.method                                       },
-        {"htu",       request.url                                          },
-        {"ath",       base64UrlEncode(sha256(request.bearerToken.toUtf8()))},
-        {"target",    target                                               },
-        {"body_hash", base64UrlEncode(sha256(request.body))                },
+        {"jti",       randomToken()                         },
+        {"iat",       nowSeconds()                          },
+        {"nonce",     nonce                                 },
+        {"htm",       request.method                        },
+        {"htu",       request.url                           },
+        {"ath",       digestOf(request.bearerToken.toUtf8())},
+        {"target",    target                                },
+        {"body_hash", digestOf(request.body)                },
     };
 }
 

@@ -1,5 +1,6 @@
 #include "augury-proxy/chain.h"
 
+#include "account/encoding.h"
 #include "account/strict_json.h"
 
 namespace zxaugury {

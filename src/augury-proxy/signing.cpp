@@ -29,8 +29,6 @@ QJsonObject OperationRecord::toJson() const
     return stored;
 }
 
-QString digestOf(const QByteArray &bytes) { return base64UrlEncode(sha256(bytes)); }
-
 QJsonObject makeDpopClaims(const Config &config, const AuguryState &augury,
                            const OperationRecord &record, const QByteArray &body, Purpose purpose)
 {

@@ -21,8 +21,6 @@ struct OperationRecord {
 
 enum class Purpose { Call, Recovery, Cancel };
 
-QString digestOf(const QByteArray &bytes);
-
 QJsonObject makeDpopClaims(const zxaccount::Config &config, const zxaccount::AuguryState &augury,
                            const OperationRecord &record, const QByteArray &body, Purpose purpose);
 mcp_stdio_http::Headers makeAuguryHeaders(const zxaccount::AuguryState &augury,
