@@ -61,6 +61,16 @@ QStringList keysToRemove(const sqlite::Database &database)
 
 } // namespace
 
+qint64 secondsUntilExpiry(const AuguryState &augury)
+{
+    return wholePart(augury.state["expiresAt"]) - nowSeconds();
+}
+
+qint64 credentialRevisionOf(const AuguryState &augury)
+{
+    return wholePart(augury.state["credentialRevision"]);
+}
+
 Result<AuguryState> loadAuguryState(const Client &client)
 {
     const Result<SealedAuguryState> stored = openAccountDatabase(client.config()).and_then(readRow);

@@ -22,6 +22,12 @@ struct AuguryState {
     QJsonObject state;
 };
 
+// The credential is renewed so many seconds before it expires.
+constexpr qint64 renewalLeadSeconds = 300;
+
+qint64 secondsUntilExpiry(const AuguryState &augury); // of the credential
+qint64 credentialRevisionOf(const AuguryState &augury);
+
 // Fails with an empty sentence where storage and keyring work but hold no usable context.
 Result<AuguryState> loadAuguryState(const Client &client);
 // Raises the revision. Fails if somebody else has written since the state was read.

@@ -10,9 +10,7 @@
 namespace zxaccount {
 namespace {
 
-constexpr int renewAhead = 300; // seconds before the credential expires
-constexpr int shortestInterval = 60;
-constexpr int longestBackOff = 3600;
+constexpr int shortestInterval = 60, longestBackOff = 3600; // seconds
 constexpr int mostFailuresCounted = 7;
 
 qint64 secondsToRetry(const OpenAccount &account)
@@ -31,8 +29,8 @@ Outcome<bool> isDueOnRequest(const OpenAccount &account, const QString &heldRevi
     const Result<AuguryState> augury = loadAuguryState(account.client);
     if (!augury)
         return refuse("storage_error", "Zentrix Augury credentials are unavailable.");
-    if (QString::number(wholePart(augury->state["credentialRevision"])) != heldRevision ||
-        (!force && wholePart(augury->state["expiresAt"]) > nowSeconds() + renewAhead))
+    if (QString::number(credentialRevisionOf(*augury)) != heldRevision ||
+        (!force && secondsUntilExpiry(*augury) > renewalLeadSeconds))
         return false;
     if (const qint64 wait = secondsToRetry(account); wait > 0)
         return refuse("renewal_deferred", "Zentrix Augury will retry shortly.", 429, int(wait));
@@ -85,8 +83,7 @@ Outcome<QJsonObject> chainBootstrap(OpenAccount &account, const QJsonObject &rep
     state.remove("pendingAugury");
     if (const Outcome<> saved = account.save(); !saved)
         return failed(saved.error());
-    return refuse("augury_setup_lost",
-                  "Sign out and sign in again in Zentrix Editor to set up Zentrix Augury.");
+    return refuse("augury_setup_lost", sentence::augurySetupLost);
 }
 
 Outcome<> storeCredential(OpenAccount &account, const QJsonObject &reply)
@@ -108,8 +105,8 @@ Outcome<> storeCredential(OpenAccount &account, const QJsonObject &reply)
 
     QJsonObject &state = account.context.state;
     state["auguryRevision"] = revision;
-    state["auguryDue"] =
-        std::max(nowSeconds() + shortestInterval, wholePart(issued["expiresAt"]) - renewAhead);
+    state["auguryDue"] = std::max(nowSeconds() + shortestInterval,
+                                  wholePart(issued["expiresAt"]) - renewalLeadSeconds);
     for (const char *const pacing : {"pendingAugury", "auguryRetryAt", "auguryFailures"})
         state.remove(pacing);
     return account.save();

@@ -25,6 +25,8 @@ constexpr char storageUnavailable[] = "Account storage is unavailable or unsafe.
 constexpr char keyringUnavailable[] = "To sync your account information, make sure your computer’s "
                                       "credential store is available and unlocked.";
 constexpr char accountChanged[] = "The signed-in account has changed.";
+constexpr char augurySetupLost[] =
+    "Sign out and sign in again in Zentrix Editor to set up Zentrix Augury.";
 constexpr char keyUnusable[] =
     "Zentrix Editor couldn’t verify this computer using its saved sign-in key.";
 

@@ -45,8 +45,6 @@ public:
 private:
     class Exchange;
 
-    static constexpr qint64 renewalLeadSeconds = 300;
-
     Result<zxaccount::AuguryState, UpstreamResponse> loadCredential(const Account &account,
                                                                     const MessageFacts &request);
     UpstreamResponse forwardSigned(const std::string &line, const MessageFacts &request,

@@ -20,7 +20,7 @@ constexpr Refusal
     signInNeeded     {"authorization_required", "Open Zentrix Editor and sign in to use Zentrix Augury."},
     expired          {"authorization_required", "Open Zentrix Editor to update your Vornik Account status."},
     signedOut        {"installation_revoked",   "This installation was signed out. Please sign in again in Zentrix Editor."},
-    setupLost        {"augury_setup_lost",      "Sign out and sign in again in Zentrix Editor to set up Zentrix Augury."},
+    setupLost        {"augury_setup_lost",      zxaccount::sentence::augurySetupLost},
     setupPending     {"augury_unavailable",     "Zentrix Augury setup is pending. Open Zentrix Editor and try again shortly."},
     staleRequest     {"stale_context",          "Account changed; stale Augury request discarded."},
     staleResponse    {"stale_context",          "Account changed; stale Augury response discarded."},

@@ -2,7 +2,6 @@
 
 #include "account/account_guards.h"
 #include "account/encoding.h"
-#include "account/strict_json.h"
 #include "core/http.h"
 #include "mcp-common/discovery_record.h"
 
@@ -16,11 +15,6 @@ namespace {
 
 using namespace zxaccount;
 using namespace std::chrono_literals;
-
-qint64 credentialRevision(const AuguryState &augury)
-{
-    return wholePart(augury.state["credentialRevision"]);
-}
 
 // Null unless the address is plainly one of this computer.
 std::unique_ptr<httplib::Client> connectToEditor(const QUrl &address)
@@ -39,10 +33,10 @@ bool askEditor(const AuguryState &augury, bool force)
     if (!editor)
         return false;
     const QJsonObject expectations{
-        {"credentialRevision", QString::number(credentialRevision(augury))},
-        {"force",              force                                      },
-        {"generation",         QString::number(augury.generation)         },
-        {"installation",       augury.installation                        },
+        {"credentialRevision", QString::number(credentialRevisionOf(augury))},
+        {"force",              force                                        },
+        {"generation",         QString::number(augury.generation)           },
+        {"installation",       augury.installation                          },
     };
     const httplib::Headers headers{
         {authTokenHeader, record->authToken.toStdString()}
@@ -66,7 +60,7 @@ bool Client::renewCredential(AuguryState &augury, bool force) const
         return false;
 
     const qint64 secondsLeft = secondsUntilExpiry(*stored);
-    const bool isRenewed = credentialRevision(*stored) != credentialRevision(augury);
+    const bool isRenewed = credentialRevisionOf(*stored) != credentialRevisionOf(augury);
     const bool willDo =
         (isRenewed && secondsLeft > 0) || (!force && secondsLeft > renewalLeadSeconds);
     if (!willDo)

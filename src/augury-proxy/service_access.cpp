@@ -1,6 +1,5 @@
 #include "augury-proxy/service_access.h"
 
-#include "account/encoding.h"
 #include "account/strict_json.h"
 
 namespace zxaugury {
@@ -18,11 +17,6 @@ std::optional<AuguryState> reload(const Account &account, const AuguryState &aug
     if (!stored || !isSameContext(*stored, augury))
         return {};
     return *stored;
-}
-
-qint64 secondsUntilExpiry(const AuguryState &augury)
-{
-    return wholePart(augury.state["expiresAt"]) - nowSeconds();
 }
 
 bool hasToken(const AuguryState &augury) { return !augury.state["token"].toString().isEmpty(); }

@@ -30,7 +30,6 @@ bool isSameContext(const zxaccount::AuguryState &one, const zxaccount::AugurySta
 std::optional<zxaccount::AuguryState> reload(const Account &account,
                                              const zxaccount::AuguryState &augury);
 
-qint64 secondsUntilExpiry(const zxaccount::AuguryState &augury); // of the credential
 bool hasToken(const zxaccount::AuguryState &augury);
 
 UpstreamResponse post(const mcp_stdio_http::UpstreamOptions &service, const std::string &body,
