@@ -91,8 +91,8 @@ UpstreamResponse Client::Exchange::run(const AuguryState &expected)
     if (const Step stored = storeAsPending(); !stored)
         return stored.error();
 
-    const bool cancelsByClosing = m_request.protocol_version == mcp_stdio_http::protocol_2026_07_28;
-    m_active = std::make_shared<Active>(m_augury, m_operation.record, cancelsByClosing);
+    m_active =
+        std::make_shared<Active>(m_augury, m_operation.record, m_request.cancels_by_closing());
     m_client.m_cancelControl.enter(m_options.cancellation, m_active);
     const QScopeGuard leave([this] { m_client.m_cancelControl.leave(m_options.cancellation); });
     return attemptAdmission();

@@ -34,6 +34,7 @@ struct MessageFacts {
     std::optional<std::string> request_id_json; // of the request that a cancellation names
 
     bool has_id() const { return id_json != "null"; }
+    bool cancels_by_closing() const { return protocol_version == protocol_2026_07_28; }
 };
 
 MessageFacts read_message(const std::string &text);

@@ -112,7 +112,7 @@ void Proxy::take_line(const std::string &line)
         return;
     }
     const MessageFacts facts = read_message(line);
-    const PendingMessage message{line, validation, facts.protocol_version == protocol_2026_07_28};
+    const PendingMessage message{line, validation, facts.cancels_by_closing()};
     if (facts.method == "notifications/cancelled")
         cancel_request(message, facts);
     else if (!admit(message) && validation.has_id)
