@@ -56,7 +56,7 @@ bool endsSignIn(const Failure &failure)
            failure.code == "invalid_client";
 }
 
-// One sync.
+// One sync: clears up after a sign-out, then asks both services where that is due.
 class Sync
 {
 public:
@@ -69,8 +69,9 @@ public:
 
 private:
     Outcome<> syncIfDue();
-    Outcome<> refreshUser();
-    Outcome<> backOffFromUser(const Failure &failure);
+    Outcome<> refreshTokensAndProfile();
+    Outcome<> signOutOver(const Failure &failure);
+    Outcome<> backOffFromSignInService(const Failure &failure);
     Outcome<> scheduleNextSync(const Outcome<> &run);
     qint64 secondsTo(const char *member) const { return m_account.number(member) - nowSeconds(); }
 
@@ -95,7 +96,7 @@ Outcome<> Sync::run()
             return reset;
     }
     m_account.deliverLogoutOutbox();
-    purgeAugurySecrets(m_account.client); // a sign-out may have stopped short of it
+    purgeAugurySecrets(m_account.client); // a sign-out may have stopped before it did so
     return isSignedIn(m_account.context) ? syncIfDue() : Outcome<>();
 }
 
@@ -118,7 +119,7 @@ Outcome<> Sync::syncIfDue()
         if (const Outcome<> counted = scheduleFollowUps(m_account, left - 1); !counted)
             return counted;
     }
-    if (const Outcome<> refreshed = refreshUser(); !refreshed)
+    if (const Outcome<> refreshed = refreshTokensAndProfile(); !refreshed)
         return refreshed;
     if (serviceWait > 0)
         return m_scope.skip(LogReason::box_backoff, serviceWait);
@@ -126,22 +127,27 @@ Outcome<> Sync::syncIfDue()
     return scheduleNextSync(m_account.reportActivity());
 }
 
-// The sign-in service's part: tokens and profile.
-Outcome<> Sync::refreshUser()
+// The sign-in service's part of a sync.
+Outcome<> Sync::refreshTokensAndProfile()
 {
-    const Outcome<> access = m_account.ensureFreshAccess();
-    const Outcome<> refreshed = access ? m_account.refreshProfile() : access;
-    if (refreshed)
-        return refreshed;
-    const Failure &failure = refreshed.error();
-    if (access ? failure.httpStatus != 401 : !endsSignIn(failure))
-        return backOffFromUser(failure);
+    if (const Outcome<> access = m_account.ensureFreshAccess(); !access)
+        return endsSignIn(access.error()) ? signOutOver(access.error())
+                                          : backOffFromSignInService(access.error());
+    const Outcome<> profile = m_account.refreshProfile();
+    if (profile)
+        return {};
+    const Failure &failure = profile.error();
+    return failure.httpStatus == 401 ? signOutOver(failure) : backOffFromSignInService(failure);
+}
+
+Outcome<> Sync::signOutOver(const Failure &failure)
+{
     m_account.invalidate();
-    return refreshed;
+    return failed(failure);
 }
 
 // Unlike the account service's back-off, this one holds at start-up too.
-Outcome<> Sync::backOffFromUser(const Failure &failure)
+Outcome<> Sync::backOffFromSignInService(const Failure &failure)
 {
     const Outcome<> run = scheduleNextSync(failed(failure));
     if (run.error().code == "stale_context")
@@ -150,7 +156,7 @@ Outcome<> Sync::backOffFromUser(const Failure &failure)
     return m_account.save().and_then([&] { return run; });
 }
 
-// Hands on the run's outcome, unless the schedule can't be saved.
+// Hands on `run`, the outcome of this sync, unless the schedule can't be saved.
 Outcome<> Sync::scheduleNextSync(const Outcome<> &run)
 {
     qint64 wait = 0;
