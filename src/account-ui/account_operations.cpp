@@ -58,7 +58,7 @@ void AccountOperations::wrapUp()
 {
     if (!m_cancelRequested)
         cancelSignIn();
-    // This alone signs out; the next synchronisation tells the service.
+    // Invalidating is enough to sign out; the next synchronisation tells the service.
     if (m_isSignOutOwed && !m_isBlocked)
         zxaccount::AccountStore(m_config).invalidateContext();
     block();
@@ -115,12 +115,12 @@ AccountOperations::Report AccountOperations::work(const Job &job)
 {
     const zxaccount::Client client(m_config, *m_secrets);
     const QString &generation = job.checkInGeneration;
-    return {
-        .checkIn = generation.isEmpty() ? Outcome<>() : client.scheduleCheckIn(generation),
-        .outcome = perform(client, job),
-        // This waits for a write that is under way, so the snapshot has all that is marked seen.
-        .hasNotice = !zxaccount::takeAuguryNotice(m_config, false).isEmpty(),
-        .snapshot = client.snapshotState()};
+    return {.checkIn = generation.isEmpty() ? Outcome<>() : client.scheduleCheckIn(generation),
+            .outcome = perform(client, job),
+            // Looking for a notice waits for any write that is under way. So the snapshot after it
+            // holds every change that the watcher has marked as seen.
+            .hasNotice = !zxaccount::takeAuguryNotice(m_config, false).isEmpty(),
+            .snapshot = client.snapshotState()};
 }
 
 Outcome<> AccountOperations::perform(const zxaccount::Client &client, const Job &job)
@@ -195,7 +195,7 @@ void AccountOperations::startNext(bool hasSynchronised)
         start({SetUpAugury});
 }
 
-// It never puts a poll off.
+// A poll that is already scheduled may come sooner, but never later.
 void AccountOperations::schedulePoll()
 {
     if (isBusy() || m_isBlocked || m_isPaused)
@@ -210,7 +210,8 @@ std::chrono::milliseconds AccountOperations::timeToNextPoll() const
     using std::chrono::milliseconds;
     if (m_watcher->hasChanged())
         return milliseconds(m_earliestPoll.remainingTime());
-    // No file tells that a dialog is out of the notice's way, or that a window has died signing in.
+    // The watcher can't see that the dialog which held a notice back has closed, or that another
+    // editor has died while signing in.
     const bool isOwed = m_isStartupOwed || m_isSignOutOwed || !m_pendingCheckIn.isEmpty();
     if (isOwed || m_hasNotice || m_state.signingIn() || !m_watcher->isWatching())
         return pollInterval;

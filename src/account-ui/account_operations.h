@@ -29,10 +29,10 @@ public:
     AccountOperations(zxaccount::StateModel &state, QObject *parent);
     ~AccountOperations() override; // wraps up, and waits for any operation
 
-    // Until then, nothing is touched and nothing starts.
+    // Before this call no file is touched and no operation starts.
     void open(const zxaccount::Config &config, std::shared_ptr<zxaccount::SecretStore> secrets);
     void block() { m_isBlocked = true; } // from now on nothing starts, and the state stays
-    void setPaused(bool paused);
+    void setPaused(bool paused);         // during a pause nothing starts
     // Ends a sign-in, stores a sign-out that still waits its turn, and blocks. An operation that is
     // cut off after this is taken up by the next run.
     void wrapUp();
@@ -40,7 +40,8 @@ public:
     const zxaccount::Config &config() const { return m_config; }
     bool isBusy() const { return m_running.has_value(); }
 
-    // False if it can't start now. A start-up and a sign-out are made up for, the others dropped.
+    // False if the operation can't start now. A start-up or a sign-out then runs later; any other
+    // request is dropped.
     bool start(Request request);
     // The sign-in stops even if this fails, but what it has stored may stay.
     Result<> cancelSignIn();
@@ -53,7 +54,7 @@ signals:
     void signInProgressed(const QString &text);
     void signInPageKnown(const QString &url);
     void signInEnded();
-    void operationFailed(const QString &message); // one that the user has asked for
+    void operationFailed(const QString &message); // only of what the user has asked for
     void noticeWaiting();                         // again and again, until it is taken
 
 private:

@@ -55,7 +55,7 @@ AccountUi::AccountUi(QMainWindow &window, QToolBar &toolBar, QAction &before)
     connectParts();
     updateMenu();
     updateStatus();
-    // With its text: else the status bar would change its height after the first painting.
+    // Only now that the label has its text: else the status bar's height would change later.
     window.statusBar()->insertWidget(0, m_status);
 }
 
@@ -209,7 +209,8 @@ void AccountUi::signIn()
     // Before the dialog is there: the launch belongs to the window that the user has clicked in.
     m_launchContext = zxbrowser::Context::forWindow(dialogParent()->windowHandle());
     m_progressDialog = showSignInProgress(tr("Preparing sign-in…"));
-    // The dialog would hide itself. It connects the two by name: only that form finds them.
+    // On Cancel the dialog would hide itself. Qt has made that connection by name, and only the
+    // same form undoes it.
     disconnect(m_progressDialog, SIGNAL(canceled()), m_progressDialog, SLOT(cancel()));
     connect(m_progressDialog, &QProgressDialog::canceled, this, &AccountUi::cancelSignIn);
     connect(&m_operations, &AccountOperations::signInProgressed, m_progressDialog,
@@ -245,7 +246,7 @@ void AccountUi::cancelSignIn()
     m_launchContext.cancel();
     if (m_progressDialog)
         m_progressDialog->setLabelText(tr("Cancelling sign-in…"));
-    // Not the progress dialog's child: that one may go while the warning is shown.
+    // The warning is no child of the progress dialog, which may go while the warning is shown.
     if (const Result<> cancelled = m_operations.cancelSignIn(); !cancelled)
         showWarning(m_progressDialog ? m_progressDialog->parentWidget() : &m_window,
                     tr("Sign-in cancellation"), cancelled.error());

@@ -31,7 +31,7 @@ public:
     void signIn();
     void manageAccount();
 
-    // Prepared states for pictures: account_scenes.cpp. No operation runs after the first.
+    // Prepared states for pictures: account_scenes.cpp. Once a scene is set, no operation runs.
     QWidget *applySceneState(const QString &scene); // gives the widget that shows it
     QJsonObject sceneReport() const;                // what button, status and menu show
 

@@ -39,7 +39,7 @@ void AccountWatcher::onFilesTouched()
         emit changed();
 }
 
-// A reader's log stays empty.
+// Empty files do not count: a mere reader makes a write-ahead log too, but leaves it empty.
 QList<qint64> AccountWatcher::stamp() const
 {
     QList<qint64> stamp;

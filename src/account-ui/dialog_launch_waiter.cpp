@@ -63,7 +63,7 @@ private:
         }
     }
 
-    // Hands out the callback, the first time.
+    // Gives the callback away; later calls get an empty one.
     Callback stopWaiting()
     {
         m_ticker.stop();

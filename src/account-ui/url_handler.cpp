@@ -79,7 +79,8 @@ bool openThroughQt(const QUrl &url)
 {
     Dispatch own;
     const QScopedValueRollback scope(dispatch, &own);
-    const bool answer = QDesktopServices::openUrl(url); // or only: that the handler was called
+    // Where the handler takes the URL, Qt only answers that it has called the handler.
+    const bool answer = QDesktopServices::openUrl(url);
     return own.platformAnswer.value_or(answer);
 }
 

@@ -33,8 +33,8 @@ bool hasRow(const sqlite::Database &database, const QByteArray &query, const Val
     return statement.next();
 }
 
-// Whoever raises the account's generation does this in the same transaction. The context's key is
-// listed for removal from the keyring.
+// Belongs in every transaction that raises the account's generation. The context's key is listed
+// for removal from the keyring.
 bool deleteAuguryContext(sqlite::Database &database);
 
 // Rolled back unless it is committed.

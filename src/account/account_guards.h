@@ -22,7 +22,7 @@ constexpr std::chrono::seconds auguryLockPatience(30);
 using HeldLock = std::unique_ptr<QLockFile>;
 
 // Null if somebody else holds the lock all that time, and at once if the file can't be written. The
-// lock of a dead program is taken over, an old one never.
+// lock of a dead program is taken over; that of a living program never, however old it is.
 HeldLock waitForLock(const Config &config, const char *name, std::chrono::milliseconds patience);
 // The login lock, at once or not at all: "account_busy".
 Outcome<HeldLock> tryLockAccount(const Config &config);

@@ -33,9 +33,10 @@ public:
     // Gives the context the key without which it can't be saved.
     Result<> ensureVault(AccountContext &context, SecretStore &secrets);
 
-    // These two need no keyring.
+    // The next two calls need no keyring.
     Result<Counters> readGeneration();
-    // Signs out: the state stays, but is of a past generation. Fails for another than the expected.
+    // Signs out: the state stays, but is of a past generation. Fails where a generation is expected
+    // and the account has another.
     Result<> invalidateContext(std::optional<qint64> expectedGeneration = {});
 
 private:

@@ -12,7 +12,8 @@ namespace {
 
 Outcome<> signOut(OpenAccount &account, OperationScope &scope)
 {
-    // This alone signs out, and waits for no lock. A sync does the rest if it can't be done now.
+    // Invalidating is enough to sign out, and needs no login lock. Where the rest can't be done
+    // now, a later sync does it.
     if (const Result<> invalidated = account.store.invalidateContext(); !invalidated)
         return refuse("storage_error", invalidated.error());
     if (const Outcome<> read = account.lockAndRead(); !read)

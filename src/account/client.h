@@ -47,8 +47,8 @@ public:
     Outcome<> renameInstallation(const QString &name, const QString &generation,
                                  int nameRevision) const;
 
-    // Fetches a credential for Augury where one is due. The texts are what zentrix-augury holds,
-    // the numbers in decimal; all three are empty for the editor's own schedule.
+    // Fetches a credential for Augury where one is due. The three texts name the credential that
+    // zentrix-augury holds, numbers in decimal; they are empty for the editor's own schedule.
     Outcome<> renewAuguryCredentials(const QString &installation, const QString &generation,
                                      const QString &credentialRevision, bool force) const;
     Outcome<> setupAuguryCredentials() const { return renewAuguryCredentials({}, {}, {}, false); }

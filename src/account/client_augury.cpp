@@ -64,7 +64,8 @@ Outcome<> noteRefusal(OpenAccount &account, const Failure &refusal)
     return saved ? failed(refusal) : saved;
 }
 
-// What starts the chain of requests: from the reply, else from the sign-in. Empty if it is running.
+// What starts the chain of requests: from the reply, else from the sign-in. Empty where the chain
+// is running already.
 Outcome<QJsonObject> chainBootstrap(OpenAccount &account, const QJsonObject &reply)
 {
     QJsonObject &state = account.context.state;

@@ -328,7 +328,8 @@ Outcome<> SignIn::finish(Outcome<> outcome)
     }
     m_server.reset();
     if (m_user.cancel) { // even if the sign-in has succeeded meanwhile
-        // Whoever cancels also raises the generation, perhaps between this reading and its save.
+        // Two tries: whoever cancels also raises the generation, perhaps between the first reading
+        // and its save.
         if (m_account.readContext() && !undo() && m_account.readContext())
             undo();
         return cancelled();

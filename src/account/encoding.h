@@ -25,7 +25,7 @@ QString digestOf(const QByteArray &bytes); // the SHA-256 in base64url, as proof
 
 // No white space, members in the order of their names: equal objects give equal bytes.
 QByteArray compactJson(const QJsonObject &object);
-// Those of the named members that the object has.
+// An object of only the named members; a name that the object lacks is left out.
 QJsonObject pick(const QJsonObject &object, std::initializer_list<const char *> names);
 
 // Whether the text is `prefix` and the 43 characters of a random token.

@@ -28,7 +28,7 @@ public:
     // The service no longer knows this installation. The next sync clears up.
     void invalidate();
 
-    // Of the state:
+    // Members of the context's state, by name
     QString text(const QString &member) const { return stateString(context, member); }
     qint64 number(const QString &member) const { return stateNumber(context, member); }
     QJsonObject object(const QString &member) const { return stateObject(context, member); }
@@ -51,8 +51,8 @@ public:
     // open_account_outbox.cpp: revocations
 
     void queueRevocation(const QString &logoutCredential);
-    // Keeps nothing but the queued revocations, adds this installation's, saves, and removes its
-    // key.
+    // Keeps nothing of the state but the queued revocations, queues this installation's too, saves,
+    // and removes the installation's key.
     Outcome<> resetStateForLogout(const char *failureCode = "storage_error");
     void deliverLogoutOutbox();
 

@@ -92,8 +92,8 @@ Outcome<> OpenAccount::reportActivity()
     return scope.endWith(save());
 }
 
-// The result page in the user's browser waits for this report. One that fails is tried by the next
-// sync.
+// The result page in the user's browser waits for this report. If it fails, the next sync sends it
+// again.
 void OpenAccount::deliverLoginCompletion()
 {
     const QJsonObject outcome = object("loginOutcome");

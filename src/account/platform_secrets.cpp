@@ -112,7 +112,7 @@ QByteArray secretOf(SecretItem *item)
 class PlatformSecrets : public SecretStore
 {
 public:
-    // It unlocks nothing, so that a sync in the background never asks for a password.
+    // Reading unlocks nothing, so that a sync in the background never asks for a password.
     Result<QByteArray, SecretFailure> read(const QString &id) override
     {
         QByteArray secret;

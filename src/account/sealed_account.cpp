@@ -10,7 +10,7 @@
 namespace zxaccount {
 namespace {
 
-// A place names a row: empty for the state itself.
+// Binds each blob to the vault and to a place: the name of its row, empty for the state itself.
 struct Vault {
     QByteArray seal(const QJsonObject &object, const QString &place) const
     {

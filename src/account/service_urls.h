@@ -16,6 +16,7 @@ bool mayCarryCredentials(const QUrl &url);
 // The same scheme, host and port as written, and no user name or fragment in the candidate.
 bool sameOrigin(const QString &candidate, const QString &reference);
 
+// The services of a configuration, for naming their endpoints in the log.
 class KnownServices
 {
 public:

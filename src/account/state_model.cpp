@@ -47,7 +47,7 @@ void StateModel::applyState(const QJsonObject &snapshot, const QString &error)
     announce(changed);
 }
 
-// False for a state that is older than the newest so far. One without counters has no age.
+// False for a state that is older than the newest so far. A state without counters always passes.
 bool StateModel::advanceTo(const QJsonObject &state)
 {
     bool hasGeneration = false, hasRevision = false;

@@ -5,7 +5,7 @@
 
 namespace zxaccount {
 
-// What StateModel shows of a snapshot (Client::snapshotState) and the latest operation's error.
+// What StateModel shows of a snapshot (Client::snapshotState), or of why there is none.
 QJsonObject stateFromSnapshot(const QJsonObject &snapshot, const QString &error);
 
 // The account as the windows show it, on the GUI thread. Until the first snapshot the user is

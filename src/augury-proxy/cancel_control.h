@@ -28,7 +28,7 @@ public:
     CancelControl(const zxaccount::Config &config, const SecretStoreFactory &makeSecrets);
     ~CancelControl();
 
-    // An operation is known by the token of its request, which may be null.
+    // An operation is known by its request's cancellation; with a null one it can't be cancelled.
     void enter(const SharedCancellation &request, const std::shared_ptr<Active> &active);
     void leave(const SharedCancellation &request);
     void cancel(const std::string &notification, const SharedCancellation &request);

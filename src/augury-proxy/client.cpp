@@ -111,8 +111,8 @@ UpstreamResponse Client::forwardSigned(const std::string &line, const MessageFac
     return exchange(replacement, options, *augury);
 }
 
-// Once more with a new credential, and once more for an answer that broke off. The id stays, so the
-// service does the work only once.
+// Sends again after a refused credential is renewed, and again after an answer that broke off. The
+// operation's id stays, so the service does the work only once.
 UpstreamResponse Client::exchangeWithRepeats(Operation &operation, const ForwardOptions &options,
                                              AuguryState &augury)
 {

@@ -12,7 +12,7 @@ struct Operation {
     QString replacementFor = {};
     bool isRecovery = false; // only asks the service to settle the pending operation
 
-    OperationRecord record = {}; // that the last exchange used
+    OperationRecord record = {}; // as the last exchange sent it
     bool admitted = false;       // by the last exchange, and the chain's new head is saved
 };
 

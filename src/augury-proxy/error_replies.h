@@ -50,7 +50,8 @@ constexpr Refusal
 UpstreamResponse makeFailure(const Refusal &refusal);
 // With a reply that the AI client shows to the user, if the request has an id.
 UpstreamResponse makeErrorReply(const MessageFacts &request, const Refusal &refusal);
-// Where there is no credential. The first one of a run tells why, if the service has left a notice.
+// Where there is no credential. If a revocation has left a notice, the program's first such reply
+// tells it.
 UpstreamResponse makeSignInReply(Client &client, const MessageFacts &request);
 // For a refusal of the service. Where that has revoked the installation, this signs out.
 UpstreamResponse mapUpstreamFailure(Client &client, const Account &account,

@@ -23,7 +23,8 @@ int runAugury(const zxaccount::Config &config, const SecretStoreFactory &makeSec
     mcp_stdio_http::ProxyOptions options;
     options.forward = std::bind_front(&Client::forward, &client);
     options.cancel = std::bind_front(&Client::cancel, &client);
-    return *run_proxy(in, out, options); // fails only for its own URL, which is a placeholder here
+    // The proxy fails only for a malformed upstream URL, and the options keep the default one.
+    return *run_proxy(in, out, options);
 }
 
 } // namespace zxaugury

@@ -20,7 +20,7 @@ public:
 
     bool write(std::string message)
     {
-        // A server may spread its JSON over several lines. There they are mere white space.
+        // A server may spread its JSON over several lines; the breaks are mere white space.
         std::erase_if(message, [](char byte) { return byte == '\n' || byte == '\r'; });
         const std::lock_guard lock(m_mutex);
         m_failed = m_failed || !(m_out << message << '\n' << std::flush);
@@ -70,7 +70,7 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_changed;
     Queue m_requests;
-    Queue m_cancellations; // a worker of their own, so that they pass the requests that they name
+    Queue m_cancellations; // have their own worker, so as not to wait behind the requests
     std::map<std::string, PendingMessage> m_in_flight; // waiting or running requests, by id
     bool m_stopping = false;
 };
@@ -185,7 +185,7 @@ void Proxy::serve(Queue &queue)
         answer(*message);
 }
 
-// The id is released before the last word is written: whoever has read that may use the id again.
+// The id is released before the response is written: whoever has read it may use the id again.
 void Proxy::answer(const PendingMessage &message)
 {
     const ValidationResult &request = message.validation;

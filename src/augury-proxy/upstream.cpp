@@ -151,7 +151,7 @@ UpstreamResponse forward_stream(httplib::Client &client, httplib::Request &reque
         return reader.take_chunk({bytes, size});
     };
     const httplib::Result reply = client.send(request);
-    // The library keeps the head of a 204 from its handler.
+    // For a 204 the library does not call the response handler.
     if (!reply || (!reader.has_head() && !reader.take_head(*reply)))
         return reader.broken_off();
     return reader.finish();

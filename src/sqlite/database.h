@@ -11,6 +11,7 @@ struct sqlite3_stmt;
 // SQLite with C++ lifetimes. A database and its statements are used on one thread at a time.
 namespace sqlite {
 
+// One connection to a database file. A file that can't be opened leaves it closed.
 class Database
 {
 public:
