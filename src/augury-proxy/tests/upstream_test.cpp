@@ -4,6 +4,7 @@
 #include "testing/services/gate.h"
 #include "testing/services/loopback_server.h"
 
+#include <QElapsedTimer>
 #include <QTest>
 
 #include <future>
@@ -227,11 +228,24 @@ private slots:
                 return sink.write(":\n", 2);
             });
         });
-        const auto start = std::chrono::steady_clock::now();
-        QCOMPARE(
-            outcome(endpoint.post(call, {.response_timeout_ms = 2000, .stream_timeout_ms = 2500})),
-            stopped);
-        QVERIFY(std::chrono::steady_clock::now() - start >= 2500ms);
+        // Where a busy machine brings the head too late, the next round allows twice the time.
+        for (int headMs = 250; headMs < 60'000; headMs *= 2) {
+            QElapsedTimer clock;
+            clock.start();
+            bool cameInTime = false;
+            const ForwardOptions options{.response_timeout_ms = headMs,
+                                         .stream_timeout_ms = 2 * headMs,
+                                         .on_response_headers = [&](auto, auto &) {
+                                             cameInTime = clock.elapsed() < headMs;
+                                             return true;
+                                         }};
+            QCOMPARE(outcome(endpoint.post(call, options)), stopped);
+            if (cameInTime) {
+                QVERIFY(clock.elapsed() >= 2 * headMs);
+                return;
+            }
+        }
+        QFAIL("No head has come in time.");
     }
 
     void stopsWhenCancelled()
