@@ -44,20 +44,26 @@ int refuse(const QString &reason)
     return badUsage;
 }
 
+// The files that the command line names; empty where it names none.
 struct Options {
-    Options(int argc, char *argv[])
-    {
-        QStringList arguments;
-        for (int i = 0; i < argc; ++i)
-            arguments += QString::fromLocal8Bit(argv[i]);
-        if (parsePathOption(arguments, {"--ui-test-config", "file path"}, scenes, problem))
-            parsePathOption(arguments, {"--nrpndb", "database path"}, database, problem);
-    }
-
-    QString scenes, database, problem;
+    QString scenes, database;
 };
 
-// Settings and caches go there from now on.
+Result<Options> parseOptions(int argc, char *argv[])
+{
+    QStringList arguments;
+    for (int i = 0; i < argc; ++i)
+        arguments += QString::fromLocal8Bit(argv[i]);
+    const Result<QString> scenes = parsePathOption(arguments, {"--ui-test-config", "file path"});
+    if (!scenes)
+        return failed(scenes.error());
+    const Result<QString> database = parsePathOption(arguments, {"--nrpndb", "database path"});
+    if (!database)
+        return failed(database.error());
+    return Options{*scenes, *database};
+}
+
+// Settings, data and caches go into this folder from now on.
 void useHome(const QDir &home)
 {
     qputenv("HOME", home.path().toLocal8Bit());
@@ -103,7 +109,7 @@ ServiceAddresses makersServices()
     return {feed, QUrl(product::catalogUrl), collector};
 }
 
-// The parameter browser then opens at once.
+// Builds the parameter browser's rows ahead, so that it opens at once.
 void prepareParameterBrowser() { ParameterPickerModel::prepare(ParameterCatalog::instance()); }
 
 } // namespace
@@ -113,22 +119,23 @@ int main(int argc, char *argv[])
     std::signal(SIGPIPE, SIG_IGN);        // a broken connection is a failed write, not the end
     std::optional<ExitDeadline> deadline; // outlives all else
     qInstallMessageHandler(writeMessage);
-    Options options(argc, argv);
-    if (!options.problem.isEmpty())
-        return refuse(options.problem);
+    const Result<Options> options = parseOptions(argc, argv);
+    if (!options)
+        return refuse(options.error());
+    const bool rendersScenes = !options->scenes.isEmpty();
     std::optional<QTemporaryDir> home;
-    if (!options.scenes.isEmpty())
+    if (rendersScenes)
         useHome(home.emplace().path());
 
     std::optional<WithoutOpenGl> withoutOpenGl(std::in_place);
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication application(argc, argv);
     nameApplication();
-    application.setProperty("editorUiTestMode", !options.scenes.isEmpty());
+    application.setProperty("editorUiTestMode", rendersScenes);
     registerEditorValueTypes();
     zxaccount::startAccountLog(zxaccount::defaultConfig());
-    if (!options.database.isEmpty()) {
-        if (const Result<> loaded = ParameterCatalog::loadFromPath(options.database); !loaded)
+    if (!options->database.isEmpty()) {
+        if (const Result<> loaded = ParameterCatalog::loadFromPath(options->database); !loaded)
             return refuse(loaded.error());
     }
     zxbrowser::installUrlHandler();
@@ -137,8 +144,8 @@ int main(int argc, char *argv[])
     MainWindow window(product::sharingSite);
     window.show();
     withoutOpenGl.reset();
-    if (!options.scenes.isEmpty())
-        return renderScenes(window, options.scenes);
+    if (rendersScenes)
+        return renderScenes(window, options->scenes);
     // None of these holds up the first painting of the window.
     QTimer::singleShot(100, &window, [&window] { window.startServices(makersServices()); });
     QTimer::singleShot(100, &window, [&window] {

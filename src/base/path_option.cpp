@@ -1,15 +1,10 @@
 #include "base/path_option.h"
 
-bool parsePathOption(const QStringList &arguments, const PathOption &option, QString &path,
-                     QString &error)
+Result<QString> parsePathOption(const QStringList &arguments, const PathOption &option)
 {
     const QString name = option.name, withValue = name + '=';
-    const auto refuse = [&](const QString &reason) {
-        error = name + ' ' + reason;
-        return false;
-    };
-    path.clear();
-    error.clear();
+    const auto refuse = [&name](const QString &reason) { return failed(name + ' ' + reason); };
+    QString path;
     for (int i = 1; i < arguments.size() && arguments[i] != "--"; ++i) {
         const QString &argument = arguments[i];
         if (argument != name && !argument.startsWith(withValue))
@@ -22,5 +17,5 @@ bool parsePathOption(const QStringList &arguments, const PathOption &option, QSt
         if (path.isEmpty())
             return refuse(QString("requires a non-empty %1.").arg(option.path));
     }
-    return true;
+    return path;
 }

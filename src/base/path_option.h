@@ -1,5 +1,7 @@
 #pragma once
 
+#include "core/result.h"
+
 #include <QStringList>
 
 // An argument of the program that names a file, as "--option PATH" or "--option=PATH".
@@ -8,7 +10,6 @@ struct PathOption {
     const char *path; // what messages call the path: "database path"
 };
 
-// The first argument is the program. `path` stays empty without the option. False, with an error,
-// when the option lacks its path or is given twice.
-bool parsePathOption(const QStringList &arguments, const PathOption &option, QString &path,
-                     QString &error);
+// The first argument is the program. The path is empty without the option. It fails when the option
+// lacks its path or is given twice.
+Result<QString> parsePathOption(const QStringList &arguments, const PathOption &option);

@@ -40,13 +40,10 @@ void PathOptionTest::findsPath()
 {
     QFETCH(QString, arguments);
     QFETCH(QString, error);
-    QString path = "old", found = "old";
-    const bool isSound = parsePathOption(("--nrpndb=program " + arguments).split(' '),
-                                         {"--nrpndb", "database path"}, path, found);
-    QCOMPARE(found, error);
-    QCOMPARE(isSound, error.isEmpty());
-    if (isSound)
-        QTEST(path, "path");
+    const Result<QString> path = parsePathOption(("--nrpndb=program " + arguments).split(' '),
+                                                 {"--nrpndb", "database path"});
+    QCOMPARE(path ? QString() : path.error(), error);
+    QTEST(path.value_or(QString()), "path");
 }
 
 QTEST_GUILESS_MAIN(PathOptionTest)
