@@ -21,49 +21,49 @@ namespace {
 
 struct Scenes {
     QStringList names;
-    QString preset;   // empty: an empty one
+    QString preset;   // its file; empty: the window stays empty
     QString snapshot; // of shared presets
     QDir output;
     QSize windowSize;
 };
 
-// These return what is wrong, or nothing.
-
-QString readConfiguration(const QString &path, Scenes &scenes)
+Result<Scenes> readConfiguration(const QString &path)
 {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly))
-        return "Cannot read " + path;
+        return failed("Cannot read " + path);
     const QJsonObject json = QJsonDocument::fromJson(file.readAll()).object();
     if (!json["fixtureRoot"].isString() || !json["outputFolder"].isString() ||
         !json["scenes"].isArray())
-        return path + " must have \"fixtureRoot\", \"outputFolder\" and \"scenes\".";
+        return failed(path + " must have \"fixtureRoot\", \"outputFolder\" and \"scenes\".");
 
     const QDir folder = QFileInfo(path).absoluteDir();
     const QDir fixtures = folder.filePath(json["fixtureRoot"].toString());
+    Scenes scenes;
     scenes.names = json["scenes"].toVariant().toStringList();
     if (json.contains("preset"))
         scenes.preset = fixtures.filePath(json["preset"].toString());
     scenes.snapshot = fixtures.filePath("presetgarden");
     scenes.output = folder.filePath(json["outputFolder"].toString());
     scenes.windowSize = {json["width"].toInt(1280), json["height"].toInt(800)};
-    return scenes.output.mkpath(".") ? QString() : "Cannot make " + scenes.output.path();
+    if (!scenes.output.mkpath("."))
+        return failed("Cannot make " + scenes.output.path());
+    return scenes;
 }
 
-QString openPreset(MainWindow &window, const QString &path)
+Result<> openPreset(MainWindow &window, const QString &path)
 {
     const Result<LoadedPreset> loaded = PresetFile(DocumentContext(window.document())).read(path);
     if (!loaded)
-        return loaded.error();
+        return failed(loaded.error());
     window.workbench().installDocument(loaded->preset, path);
     return {};
 }
 
-QString loadSnapshot(const MainWindow &window, const QString &folder)
+Result<> loadSnapshot(const MainWindow &window, const QString &folder)
 {
     PresetgardenModel &model = window.findChild<PresetgardenBrowser *>()->model();
-    const Result<> loaded = PresetgardenSnapshotSource::load(model, folder);
-    return loaded ? QString() : loaded.error();
+    return PresetgardenSnapshotSource::load(model, folder);
 }
 
 void handleEvents()
@@ -93,25 +93,27 @@ QWidget *showScene(MainWindow &window, const QString &name)
     return &window;
 }
 
-QString renderScene(MainWindow &window, const QString &name, const QDir &output, QJsonArray &report)
+// Gives the entry of the scene in the report.
+Result<QJsonObject> renderScene(MainWindow &window, const QString &name, const QDir &output)
 {
     QWidget *const shown = showScene(window, name);
     if (!shown)
-        return "Unknown scene: " + name;
+        return failed("Unknown scene: " + name);
     handleEvents();
     const QString picture = name + ".png";
     QJsonObject entry = window.account().sceneReport();
     entry["name"] = name;
     entry["image"] = picture;
-    report += entry;
 
     const bool isSaved = shown->grab().save(output.filePath(picture));
     if (shown != &window)
         shown->close();
-    return isSaved ? QString() : "Cannot write " + output.filePath(picture);
+    if (!isSaved)
+        return failed("Cannot write " + output.filePath(picture));
+    return entry;
 }
 
-QString writeReport(const QJsonArray &scenes, const QString &path)
+Result<> writeReport(const QJsonArray &scenes, const QString &path)
 {
     const QJsonObject report{
         {"sessionType", qEnvironmentVariable("XDG_SESSION_TYPE")         },
@@ -121,35 +123,41 @@ QString writeReport(const QJsonArray &scenes, const QString &path)
     QFile file(path);
     const bool isWritten = file.open(QIODevice::WriteOnly) &&
                            file.write(QJsonDocument(report).toJson()) > 0 && file.flush();
-    return isWritten ? QString() : "Cannot write " + path;
+    if (!isWritten)
+        return failed("Cannot write " + path);
+    return {};
 }
 
-QString render(MainWindow &window, const QString &configurationFile)
+Result<> render(MainWindow &window, const QString &configurationFile)
 {
-    Scenes scenes;
-    QString problem = readConfiguration(configurationFile, scenes);
-    if (problem.isEmpty())
-        problem = loadSnapshot(window, scenes.snapshot);
-    if (problem.isEmpty() && !scenes.preset.isEmpty())
-        problem = openPreset(window, scenes.preset);
-    window.resize(scenes.windowSize);
-
-    QJsonArray rendered;
-    for (const QString &name : scenes.names) {
-        if (problem.isEmpty())
-            problem = renderScene(window, name, scenes.output, rendered);
+    const Result<Scenes> scenes = readConfiguration(configurationFile);
+    if (!scenes)
+        return failed(scenes.error());
+    if (const Result<> loaded = loadSnapshot(window, scenes->snapshot); !loaded)
+        return loaded;
+    if (!scenes->preset.isEmpty()) {
+        if (const Result<> opened = openPreset(window, scenes->preset); !opened)
+            return opened;
     }
-    return problem.isEmpty() ? writeReport(rendered, scenes.output.filePath("report.json"))
-                             : problem;
+    window.resize(scenes->windowSize);
+
+    QJsonArray entries;
+    for (const QString &name : scenes->names) {
+        const Result<QJsonObject> entry = renderScene(window, name, scenes->output);
+        if (!entry)
+            return failed(entry.error());
+        entries += *entry;
+    }
+    return writeReport(entries, scenes->output.filePath("report.json"));
 }
 
 } // namespace
 
 int renderScenes(MainWindow &window, const QString &configurationFile)
 {
-    const QString problem = render(window, configurationFile);
-    if (problem.isEmpty())
+    const Result<> rendered = render(window, configurationFile);
+    if (rendered)
         return EXIT_SUCCESS;
-    std::cerr << qPrintable(problem) << std::endl;
+    std::cerr << qPrintable(rendered.error()) << std::endl;
     return EXIT_FAILURE;
 }
