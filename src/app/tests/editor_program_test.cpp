@@ -22,7 +22,8 @@ Ended runEditor(const QStringList &arguments)
 {
     QProcess editor;
     editor.start(QCoreApplication::applicationDirPath() + "/../bin/zentrix-editor", arguments);
-    editor.waitForFinished();
+    if (!editor.waitForFinished(120'000))
+        return {-1, editor.errorString()};
     return {editor.exitStatus() == QProcess::NormalExit ? editor.exitCode() : -1,
             editor.readAllStandardError()};
 }
