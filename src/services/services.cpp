@@ -58,7 +58,7 @@ Services::Services(const ServiceHost &host)
         .setChecked(sendAnonymousTelemetry.value());
 }
 
-Services::~Services() { wrapUp(std::chrono::hours(1)); }
+Services::~Services() { stopRecording(); }
 
 void Services::start(const ServiceAddresses &addresses)
 {
@@ -71,9 +71,15 @@ void Services::start(const ServiceAddresses &addresses)
 
 void Services::wrapUp(std::chrono::milliseconds timeLeft)
 {
+    stopRecording();
+    m_telemetry.wrapUp(timeLeft);
+}
+
+// The recorder points at the store only while that is ready; any other is not ours to take away.
+void Services::stopRecording()
+{
     if (m_telemetry.isReady())
         setUsageRecorder({});
-    m_telemetry.wrapUp(timeLeft);
 }
 
 bool Services::isTelemetryOn() const { return m_telemetry.isReady() && m_telemetry.isEnabled(); }

@@ -36,6 +36,7 @@ signals:
 
 private:
     void openTelemetry(const EditorTelemetry::Collector &collector);
+    void stopRecording();
     void onSendAnonymousTelemetryChanged(bool isOn);
 
     EditorTelemetry m_telemetry;

@@ -20,7 +20,7 @@ EditorTelemetry::EditorTelemetry()
 
 EditorTelemetry::~EditorTelemetry()
 {
-    wrapUp(1h);
+    wrapUp(1h); // no deadline to speak of: the upload has time-outs of its own
     m_worker.waitForDone();
 }
 
