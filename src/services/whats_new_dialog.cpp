@@ -1,6 +1,7 @@
 #include "services/whats_new_dialog.h"
 
 #include "base/markdown.h"
+#include "base/named_object.h"
 #include "base/settings.h"
 #include "base/usage.h"
 #include "views/description/description_browser.h"
@@ -22,12 +23,6 @@ constexpr char blankPage[] =
     R"(<div style="margin: auto;width: 50%;height: 50%;vertical-align: middle;)"
     R"(text-align: center;padding:70px 0;">)"
     "<p>&nbsp;</p><p>You are curious! :)</p><p>Here's some blank space:</p></div>";
-
-template <typename Widget> Widget *named(const char *name, Widget *widget)
-{
-    widget->setObjectName(name);
-    return widget;
-}
 
 } // namespace
 

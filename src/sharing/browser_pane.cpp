@@ -1,5 +1,6 @@
 #include "sharing/browser_pane.h"
 
+#include "base/named_object.h"
 #include "base/settings.h"
 #include "base/zoom.h"
 #include "sharing/preset_card_delegate.h"
@@ -53,12 +54,6 @@ int orderByFromName(const QByteArray &name)
             return row;
     }
     return 0;
-}
-
-template <typename Widget> Widget *named(const char *name, Widget *widget)
-{
-    widget->setObjectName(name);
-    return widget;
 }
 
 } // namespace
