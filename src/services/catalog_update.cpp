@@ -80,7 +80,10 @@ std::optional<WebResponse> CatalogUpdate::download(const QDateTime &installedRel
     progress.setAutoReset(false);
     progress.setValue(0);
 
-    WebGetTask task({m_location, maxSize, installedRelease, true});
+    WebGetTask task({.url = m_location,
+                     .maxSize = maxSize,
+                     .modifiedSince = installedRelease,
+                     .catalogDownload = true});
     connect(&task, &WebGetTask::progressMaximumChanged, &progress, [&progress](int size) {
         progress.setLabelText(tr("Downloading CC NRPN definitions..."));
         progress.setMaximum(size);

@@ -23,13 +23,14 @@ QString describe(const ZentrixFlasher::Outcome &outcome)
         .arg(outcome.text.toHtmlEscaped(), QString::number(outcome.code));
 }
 
-// The folder of a backup that has failed would tell the user's name.
+// The text of a failed backup names its folder, and so the user.
 QString anonymous(QString flasherText)
 {
     return flasherText.remove(ZentrixFlasher::backupFolder() + '/');
 }
 
-// An erase fails without ending the link. Were the cable out, its loss would be a second message.
+// A failed erase leaves the link open, also when the cable is out. A request finds that out now,
+// while a lost link is not announced: later it would be a second message for the same failure.
 void endLinkIfDead(ZentrixSync &sync)
 {
     if (sync.status() == DeviceStatus::FirmwareUpgrade)
@@ -211,7 +212,7 @@ QByteArray FirmwareCommands::loadFirmwareFile(const QString &path) const
     return {};
 }
 
-// The entry knows the device also when the link has refused it.
+// The workbench's current device has its versions also when the link has refused it.
 void FirmwareCommands::recordStart(Kind kind, const QString &offeredVersion,
                                    const QString &source) const
 {

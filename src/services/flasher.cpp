@@ -12,7 +12,7 @@
 
 namespace {
 
-// People report these numbers.
+// The step that has failed. Users quote these numbers when they ask for help: keep the order.
 enum Code {
     NotStarted = -1,
     NotConnected = 0, // with a detail
@@ -75,7 +75,7 @@ ZentrixFlasher::Outcome ZentrixFlasher::flash(const QByteArray &firmware)
     using Self = ZentrixFlasher;
     const struct {
         StepResult (Self::*run)();
-        QString status; // empty: the one before stays
+        QString status; // empty: the status of the step before stays
     } steps[] = {
         {&Self::checkFirmware,      ""                                                   },
         {&Self::connectDevice,      tr("Connecting to Zentrix...")                       },
@@ -159,7 +159,8 @@ ZentrixFlasher::StepResult ZentrixFlasher::enterBootloader()
 
 ZentrixFlasher::StepResult ZentrixFlasher::connectBootloader()
 {
-    const ZentrixFinder::Zentrix beforeRestart = m_device; // a port keeps its number
+    // The bootloader answers at the same ports: they keep their numbers over a restart.
+    const ZentrixFinder::Zentrix beforeRestart = m_device;
     if (!findDevice(BoxComMode::Bootloader))
         return failure(BootloaderNotFound, tr("Failed locating the Zentrix in bootloader mode!"));
     if (const int error = connectPorts(Purpose::Flasher, beforeRestart))
@@ -173,7 +174,7 @@ ZentrixFlasher::StepResult ZentrixFlasher::connectBootloader()
 
 ZentrixFlasher::StepResult ZentrixFlasher::erase()
 {
-    // Writing refuses such an image, and the old firmware stays.
+    // Writing refuses an image that is too large, and the old firmware stays.
     if (!m_sync.hasRoomForFirmware(m_firmware))
         return {};
     const QObject whileErasing;
@@ -250,7 +251,8 @@ bool ZentrixFlasher::findDevice(BoxComMode mode)
         finder.refresh(true);
         if (const auto found = finder.findBySerial(m_device.serial)) {
             m_device = *found;
-            return (found->model == 1 || found->model == 2) && found->mode == mode;
+            const bool isKnownModel = found->model == 1 || found->model == 2; // Zentrix, or Mini
+            return isKnownModel && found->mode == mode;
         }
         pauseBetweenScans();
     }

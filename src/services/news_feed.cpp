@@ -41,7 +41,7 @@ bool matchesSchema(const QByteArray &json)
     return schema.check(json).has_value();
 }
 
-// Null where there is none.
+// Null where the member is missing, or the value is no object.
 const Json &member(const Json &object, const char *name)
 {
     return object.is_object() ? object.at_or_null(name) : Json::null();

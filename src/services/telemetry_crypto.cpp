@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int blockSize = 16; // of key and vector too
+constexpr int blockSize = 16; // bytes; the key and the initialisation vector have as many
 
 std::optional<QByteArray> randomBlock()
 {

@@ -41,7 +41,7 @@ bool EditorTelemetry::open(const Collector &collector, bool enabled, const QStri
 void EditorTelemetry::setEnabled(bool enabled)
 {
     m_backOff = 0s;
-    m_isEnabled = true;
+    m_isEnabled = true; // for one batch, which tells the collector of the switch
     triggerSending();
     m_isEnabled = enabled;
 }
@@ -64,10 +64,10 @@ void EditorTelemetry::wrapUp(std::chrono::milliseconds timeLeft)
 {
     if (!m_isReady)
         return;
-    // The other half is for the answer: a batch that arrives unconfirmed is sent again.
+    // Half of the time is kept for the collector's answer: an unconfirmed batch is sent again.
     m_sendingEnds = Clock::now() + timeLeft / 2;
-    // The worker may hang in an upload. With the switch off, events must not get ahead of the batch
-    // of switching it off, and the next run discards them anyway.
+    // This thread stores the waiting events itself: the worker may hang in an upload. Not with the
+    // switch off: they could slip into the batch of switching it off, and the next run drops them.
     if (m_isEnabled)
         std::ranges::for_each(m_writes, &std::shared_future<void>::wait);
     triggerSending();

@@ -46,6 +46,7 @@ Batch makeBatch(const std::vector<TelemetryQueue::Row> &rows)
 bool post(const QByteArray &body, const QByteArray &collector,
           const std::function<bool()> &isInTime)
 {
+    // Not makeUserAgent(): the collector gets blanks around the slash.
     const QByteArray userAgent =
         QByteArray("ZentrixEditor / ") + product::version + " ['Vornik'] Linux x64";
     const std::unique_ptr<httplib::Client> client = makeHttpClient(collector, {userAgent});

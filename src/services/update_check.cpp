@@ -153,7 +153,7 @@ void UpdateCheck::checkFirmwareForUpdates()
         reportUpToDate(programs.front(), Report::OnlyNews);
 }
 
-// False when the user has seen nothing.
+// Offers the program's update, or tells that it needs none. False when the user has seen nothing.
 bool UpdateCheck::reportUpToDate(const Installed &program, Report report, bool required)
 {
     if (isUpdateAvailable(program)) {
@@ -198,7 +198,8 @@ void UpdateCheck::showWhatsNew(WhatsNewScenario scenario, bool required)
     showUnreadMessage();
 
     const bool isRequired = required && scenario == WhatsNewScenario::FirmwareUpdate;
-    // The entry of the device outlasts a lost link. A device that was refused has no link either.
+    // The workbench remembers its device after a lost link, so the link decides. Only a device that
+    // was refused for its firmware counts without a link.
     const bool hasDevice = isRequired || m_host.bench.sync().isConnected();
     WhatsNewDialog dialog(m_host.window);
     dialog.renderEntries({feed->entries, product::version, hasDevice ? deviceFirmware() : ""},

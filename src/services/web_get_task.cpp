@@ -21,7 +21,8 @@ QByteArray header(const httplib::Response &response, const char *name)
     return QByteArray::fromStdString(response.get_header_value(name));
 }
 
-// The host of the catalog refuses a request now and then, and says so when it means it.
+// The host of the catalog refuses a request now and then by chance. A refusal that would be
+// repeated names a time to wait, or a rate limit that is used up.
 bool isWorthRetrying(const httplib::Result &result)
 {
     return result && result->status == forbidden && !result->has_header("Retry-After") &&
@@ -141,7 +142,7 @@ private:
         return !m_download.isCanceled() && size <= limit;
     }
 
-    // With what the support of the hosting service asks for.
+    // Logs the ids by which the support of the hosting service finds a request.
     void logRefusal(const httplib::Response &response) const
     {
         const QString redirected = QUrl(QString::fromStdString(response.location)).host();
@@ -199,7 +200,7 @@ void WebGetTask::reportSize(int, int maximum)
 
 void WebGetTask::reportProgress(int received)
 {
-    // A modal progress dialog handles events when it is given a value.
+    // A modal progress dialog handles events when it is given a value, and so comes back here.
     if (m_isReporting || m_download.progressMaximum() == 0)
         return;
     const QScopedValueRollback reporting(m_isReporting, true);
