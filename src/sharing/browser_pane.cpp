@@ -190,7 +190,7 @@ void PresetgardenBrowser::showEvent(QShowEvent *event)
 // icon makes it load the icon theme and every image plug-in.
 void PresetgardenBrowser::finishControls()
 {
-    setMinimumWidth(m_controls->minimumSizeHint().width()); // also while they are hidden
+    setMinimumWidth(m_controls->minimumSizeHint().width()); // also while the controls are hidden
     m_search->setClearButtonEnabled(true);
     connect(m_search->findChild<QAction *>("_q_qlineeditclearaction"), &QAction::triggered, this,
             &PresetgardenBrowser::resetQuery);

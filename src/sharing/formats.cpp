@@ -33,7 +33,7 @@ template <typename Number> std::optional<Number> wholeNumber(const QByteArray &t
     return error == std::errc() && end == text.end() ? std::optional(number) : std::nullopt;
 }
 
-// Of "+02:00", in seconds; 0 for any other text.
+// The seconds in an offset such as "+02:00"; 0 for any other text.
 int offsetFromUtc(const QByteArray &text)
 {
     const int sign = text.startsWith('+') ? 1 : text.startsWith('-') ? -1 : 0;

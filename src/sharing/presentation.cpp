@@ -17,7 +17,7 @@ protected:
     QVariant loadResource(int, const QUrl &) override { return {}; }
 };
 
-// The GUI thread measures every word of a card.
+// The GUI thread measures every word of a card: without limits the service could stall it.
 constexpr int mostTags = 100, longestName = 200;
 
 void shorten(QVector<presetgarden::TaxonomyInline> &tags)

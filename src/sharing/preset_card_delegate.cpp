@@ -96,7 +96,7 @@ void PresetgardenItemDelegate::invalidateData(const QModelIndex &topLeft,
     }
 }
 
-// The view names other widths while it lays its rows out than it paints them with.
+// The viewport's width counts: the option's is another while the view lays its rows out.
 QSize PresetgardenItemDelegate::sizeHint(const QStyleOptionViewItem &,
                                          const QModelIndex &index) const
 {

@@ -9,7 +9,7 @@ constexpr char resultFormat[] = "application/x-zentrix-online-result",
                thumbnailFormat[] = "application/x-zentrix-online-thumbnail",
                patchFormat[] = "application/x-zentrix-online-patch";
 
-// Takes a share of its own: the drag may end during the wait.
+// Takes the pointer by value: the drag and its data may be deleted during the wait.
 SharedDownload completed(SharedDownload download)
 {
     download->wait();

@@ -21,7 +21,7 @@ const QHash<QString, Model::State> sceneStates{
     {"presetgarden-error",   Model::STATE_QUERYING_ERROR},
 };
 
-// Of the row that follows the presets in this state.
+// The type of the row that follows the presets in this state; none where no row follows.
 std::optional<Model::Type> extraRowType(Model::State state)
 {
     switch (state) {

@@ -40,7 +40,8 @@ constexpr Key keys[] = {
     {"tags",               &QueryParams::tags             },
     {"tags_exclude",       &QueryParams::tagsExclude      },
 };
-constexpr int keyCount = std::size(keys), keysFoundByName = 18;
+constexpr int keyCount = std::size(keys);
+constexpr int keysFoundByName = keyCount - 2; // all but "tags" and "tags_exclude"
 
 bool isKey(int id) { return id >= 0 && id < keyCount; }
 

@@ -65,16 +65,13 @@ SharedPresets::~SharedPresets() { m_browser->model().endTasks(); }
 void SharedPresets::addCommands(Commands &commands)
 {
     const auto share = [] { QDesktopServices::openUrl(makerPageUrl("/zentrix/share-preset/")); };
-    commands.add(commands.menu("menu_File"),
-                 {
-                     {"actionUploadSharedPreset", tr("S&hare Preset..."), "", share},
-                     {    }
-    },
-                 "actionExit");
+    const Commands::Command entry{"actionUploadSharedPreset", tr("S&hare Preset..."), "", share};
+    const Commands::Command separator;
+    commands.add(commands.menu("menu_File"), std::vector{entry, separator}, "actionExit");
 }
 
-// The drag ends first. Until the download does too, an AI client or the device may take the row
-// away.
+// Inserts from the event loop, when the drag is over. During the download an AI client or the
+// device may take the row away; then the preset is appended.
 void SharedPresets::onPresetDropped(const QModelIndex &row, const QMimeData *data)
 {
     const auto *const preset = qobject_cast<const PresetgardenFileMimeData *>(data);
