@@ -21,7 +21,7 @@ public:
         constexpr int toolTipDelay = 400; // ms
         if (hint == SH_ToolTip_WakeUpDelay)
             return toolTipDelay;
-        // Without an icon theme, Qt has old ones of its own.
+        // Without an icon theme, Qt would put dated icons of its own on the buttons.
         if (hint == SH_DialogButtonBox_ButtonsHaveIcons && !QIcon::hasThemeIcon("dialog-ok"))
             return false;
         return QProxyStyle::styleHint(hint, option, widget, returned);
@@ -45,7 +45,7 @@ public:
     }
 
 private:
-    // A pane asks for them whenever it is laid out or painted, and Qt would decode them each time.
+    // A pane asks for its icons whenever it is laid out or painted; Qt would decode them each time.
     QIcon titleBarIcon(StandardPixmap icon, const QStyleOption *option, const QWidget *widget) const
     {
         QIcon &kept = m_titleBarIcons[{icon, QApplication::palette().cacheKey()}];

@@ -121,7 +121,7 @@ void MainWindow::startServices(const ServiceAddresses &addresses)
 
 void MainWindow::stopServices(std::chrono::milliseconds timeLeft) { m_services->wrapUp(timeLeft); }
 
-// The end of the program would take the request back, so the window waits until the browser has it.
+// The window closes only when the browser has the address: the program's end would cancel the call.
 void MainWindow::closeForUpdate(const QUrl &download)
 {
     m_closingForUpdate = true;

@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr int patience = 200; // ms until a message or a question tries again
+constexpr int retryDelay = 200; // ms, for a message or a question that cannot be shown now
 
 } // namespace
 
@@ -79,7 +79,7 @@ void MainWindow::createDeviceMenu()
 void MainWindow::onSyncStatusChanged()
 {
     m_deviceStatus->setText(deviceStatusText(m_sync));
-    m_deviceStatus->repaint(); // The window may stand still while the two come into step.
+    m_deviceStatus->repaint(); // The window may stand still while it syncs with the device.
     m_commands.updateActions();
 }
 
@@ -87,7 +87,7 @@ void MainWindow::onSyncStatusChanged()
 void MainWindow::onLinkLost(int errorCode)
 {
     if (isPipeDragActive())
-        QTimer::singleShot(patience, this, [this, errorCode] { onLinkLost(errorCode); });
+        QTimer::singleShot(retryDelay, this, [this, errorCode] { onLinkLost(errorCode); });
     else
         showError(linkLostText(errorCode));
 }
@@ -111,7 +111,8 @@ void MainWindow::deviceConnect()
     m_services->updates().onDeviceConnected();
 }
 
-// The dialog's scan would break a link that the local API opens under the question.
+// Connecting begins before the question about unsaved changes: the local API could open a link
+// meanwhile, which the scan of the device dialog would break.
 bool MainWindow::connectToDevice()
 {
     const auto connecting = m_bench.beginConnecting();
@@ -201,14 +202,15 @@ void MainWindow::importDeviceData()
         QMessageBox::warning(this, tr("Import Device Data"), imported.error());
 }
 
-// The device plays another preset now. Dialogs, menus and drags hold the open one.
+// The device plays another preset now. The editor follows when no dialog, menu or drag refers to
+// the open preset any longer.
 void MainWindow::onCurrentPresetChanged()
 {
     if (m_sync.status() != DeviceStatus::OutOfStep)
         return;
     if (QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
         isPipeDragActive()) {
-        QTimer::singleShot(patience, this, &MainWindow::onCurrentPresetChanged);
+        QTimer::singleShot(retryDelay, this, &MainWindow::onCurrentPresetChanged);
         return;
     }
     if (confirmUnsavedChanges(EditorAction::LoadDevicePreset))

@@ -126,8 +126,7 @@ bool MainWindow::confirmUnsavedChanges(EditorAction reason)
 
 void MainWindow::closeEvent(QCloseEvent *event)
 {
-    event->setAccepted(m_closingForUpdate ||
-                       confirmUnsavedChanges(EditorAction::CloseWindow));
+    event->setAccepted(m_closingForUpdate || confirmUnsavedChanges(EditorAction::CloseWindow));
     if (event->isAccepted())
         saveSettings();
 }
@@ -138,7 +137,7 @@ void MainWindow::dragEnterEvent(QDragEnterEvent *event)
         event->acceptProposedAction();
 }
 
-// The other program waits until this returns, so questions come later.
+// The program that the file is dragged from waits until this returns, so questions come later.
 void MainWindow::dropEvent(QDropEvent *event)
 {
     event->acceptProposedAction();

@@ -7,7 +7,7 @@ namespace {
 
 constexpr int monitorSlot = Workbench::monitorSlot;
 
-}
+} // namespace
 
 MonitorProbe::MonitorProbe(Workbench &bench, const PipelineView &grid, EventMonitor &monitor)
     : QObject(&monitor), m_bench(bench), m_grid(grid), m_monitor(monitor)
@@ -26,7 +26,7 @@ void MonitorProbe::probeSelectedPipe()
     if (!m_bench.isInStep() || pipe == sync.probeSlot(monitorSlot).probedPipeId)
         return;
     const bool isProbed = sync.setProbedPipeId(monitorSlot, pipe) && pipe != 0;
-    m_bench.releaseProbeSlot(monitorSlot); // The pipe before could send events until now.
+    m_bench.releaseProbeSlot(monitorSlot); // only now: the old pipe may have sent more events
     if (isProbed)
         m_monitor.setTimeOrigin(sync.probeSlot(monitorSlot).startSequence);
 }

@@ -45,8 +45,8 @@ void Panes::add(Qt::DockWidgetArea area, const char *name, const QString &title,
     m_window.addDockWidget(area, dock);
 }
 
-// What lies behind another pane counts as visible, unlike its dock. A dock whose whole content is
-// hidden would lose its size.
+// To Qt, the content of a pane behind another tab is still visible; only the dock tells better. The
+// content is hidden inside a frame, because a dock whose own widget is hidden loses its size.
 void Panes::showOnlyInFront(const char *name)
 {
     QDockWidget &dock = *pane(name);

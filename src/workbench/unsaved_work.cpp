@@ -4,15 +4,15 @@
 
 namespace {
 
-// The row is the EditorAction.
+// The row is the EditorAction; the columns are `onDevice` and `inWindow`.
 constexpr UnsavedWork endangered[] = {
-    {false, true },
-    {true,  true },
-    {false, true },
-    {true,  false},
-    {false, true },
-    {true,  true },
-    {false, true },
+    {false, true }, // NewPreset
+    {true,  true }, // CloseWindow
+    {false, true }, // Connect
+    {true,  false}, // LeaveDevice
+    {false, true }, // OpenPreset
+    {true,  true }, // UpgradeFirmware
+    {false, true }, // LoadDevicePreset
 };
 static_assert(std::size(endangered) == static_cast<int>(EditorAction::LoadDevicePreset) + 1);
 

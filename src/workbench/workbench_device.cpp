@@ -52,9 +52,11 @@ void Workbench::onDocumentEdited()
 // Without a link no probe watches. What the probes saw stays to be read.
 void Workbench::onSyncStatusChanged(DeviceStatus status)
 {
-    if (status != DeviceStatus::Disconnected)
+    if (status != DeviceStatus::Disconnected) {
         m_isLossRecorded = false;
-    for (int slot = 0; slot < probeSlotCount && status == DeviceStatus::Disconnected; ++slot)
+        return;
+    }
+    for (int slot = 0; slot < probeSlotCount; ++slot)
         m_sync.setProbedPipeId(slot, 0);
 }
 
