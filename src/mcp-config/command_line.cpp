@@ -95,5 +95,5 @@ int runConfigurator(const Arguments &arguments, std::ostream &out, std::ostream 
         return 1;
     }
     out << *text << std::flush;
-    return 0;
+    return out ? 0 : 1;
 }

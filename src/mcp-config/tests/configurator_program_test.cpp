@@ -65,6 +65,15 @@ private slots:
         QVERIFY(fileBytes(path).contains("zentrix-augury"));
     }
 
+    void failsWhenItsReportIsLost()
+    {
+        QProcess process;
+        process.setStandardOutputFile("/dev/full");
+        process.start(ConfiguratorHome::program(), {"manual"});
+        QVERIFY(process.waitForFinished());
+        QCOMPARE(process.exitCode(), 1);
+    }
+
     void tellsCommandsForOtherClients()
     {
         ConfiguratorHome home;
