@@ -54,7 +54,7 @@ Result<Options> parseOptions(int argc, char *argv[])
     QStringList arguments;
     for (int i = 0; i < argc; ++i)
         arguments += QString::fromLocal8Bit(argv[i]);
-    const Result<QString> scenes = parsePathOption(arguments, {"--ui-test-config", "file path"});
+    const Result<QString> scenes = parsePathOption(arguments, {"--ui-test-config", "file"});
     if (!scenes)
         return failed(scenes.error());
     const Result<QString> database = parsePathOption(arguments, {"--nrpndb", "database path"});

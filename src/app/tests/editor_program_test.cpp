@@ -57,7 +57,7 @@ void EditorProgramTest::refusesWrongArguments_data()
     QTest::addColumn<QStringList>("arguments");
     QTest::addColumn<QString>("error");
     QTest::newRow("no scenes") << QStringList{"--ui-test-config"}
-                               << "--ui-test-config requires a file path.\n";
+                               << "--ui-test-config requires a file.\n";
     QTest::newRow("no database") << QStringList{"--nrpndb", "/nowhere.db"}
                                  << "Cannot load parameter database /nowhere.db: ";
 }
