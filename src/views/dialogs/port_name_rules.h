@@ -1,5 +1,6 @@
 #pragma once
 
+#include "device/device_value.h"
 #include "model/pipes/port_names.h"
 #include "model/preset/preset_content.h"
 
@@ -19,7 +20,7 @@ inline bool isVirtual(int index) { return portKind(portOf(index)) == PortKind::V
 auto &nameAt(auto &names, int index) { return names.of(directionOf(index), portOf(index)); }
 QString builtInPortName(int index); // "FROM A", "TO H"
 
-constexpr int portNameBytes = 32; // that the device keeps of a name
+constexpr int portNameBytes = longestName; // that the device keeps of a name
 
 using PortNameSets = std::array<PortNames, 2>; // by PortNameSet
 
