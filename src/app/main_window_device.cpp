@@ -20,6 +20,24 @@ namespace {
 
 constexpr int retryDelay = 200; // ms, for a message or a question that cannot be shown now
 
+bool isUserOccupied()
+{
+    return QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
+           isPipeDragActive();
+}
+
+// Calls `then` one delay after the user has finished: a dialog that has just closed has not handed
+// over its edits yet.
+void awaitUser(QObject *context, const std::function<void()> &then)
+{
+    QTimer::singleShot(retryDelay, context, [context, then] {
+        if (isUserOccupied())
+            awaitUser(context, then);
+        else
+            QTimer::singleShot(retryDelay, context, then);
+    });
+}
+
 } // namespace
 
 void MainWindow::connectDeviceParts()
@@ -208,11 +226,8 @@ void MainWindow::onCurrentPresetChanged()
 {
     if (m_sync.status() != DeviceStatus::OutOfStep)
         return;
-    if (QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
-        isPipeDragActive()) {
-        QTimer::singleShot(retryDelay, this, &MainWindow::onCurrentPresetChanged);
-        return;
-    }
+    if (isUserOccupied())
+        return awaitUser(this, [this] { onCurrentPresetChanged(); });
     if (confirmUnsavedChanges(EditorAction::LoadDevicePreset))
         report(m_bench.takeDevicePreset());
     else
