@@ -1,6 +1,7 @@
 #include "views/device/zentrix_select_dialog.h"
 
 #include "device/serial_api.h"
+#include "testing/eventually.h"
 #include "testing/modal_dialog.h"
 #include "testing/simulator/simulated_device.h"
 #include "views/device/device_commands.h"
@@ -99,15 +100,14 @@ void ZentrixSelectDialogTest::cancelClosesOtherPorts()
     SerialAPI ports;
     std::optional<ZentrixSelectDialog> dialog;
     // A busy machine may miss a device in the first search.
-    QTRY_VERIFY(
-        (dialog.emplace(ports, secondLabel, false, nullptr),
-         okButton(*dialog).isEnabled() && dialog->findChild<QListWidget *>()->count() == 2));
+    EVENTUALLY((dialog.emplace(ports, secondLabel, false, nullptr),
+                okButton(*dialog).isEnabled() && dialog->findChild<QListWidget *>()->count() == 2));
     dialog->reject();
     QCOMPARE(openPorts(ports),
              QStringList(ports.portName(dialog->getSelectedDevice()->input.port)));
 
-    QTRY_VERIFY((dialog.emplace(ports, QString(), false, nullptr),
-                 dialog->findChild<QListWidget *>()->count() == 2));
+    EVENTUALLY((dialog.emplace(ports, QString(), false, nullptr),
+                dialog->findChild<QListWidget *>()->count() == 2));
     dialog->reject();
     QVERIFY(openPorts(ports).isEmpty());
     QVERIFY(!dialog->getSelectedDevice());
