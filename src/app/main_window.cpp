@@ -1,7 +1,6 @@
 #include "app/main_window.h"
 
 #include "account-ui/account_ui.h"
-#include "account-ui/browser_launcher.h"
 #include "app/help_browser.h"
 #include "app/monitor_probe.h"
 #include "automation/local_api_server.h"
@@ -125,11 +124,29 @@ void MainWindow::stopServices(std::chrono::milliseconds timeLeft) { m_services->
 void MainWindow::closeForUpdate(const QUrl &download)
 {
     m_closingForUpdate = true;
-    zxbrowser::openUrl(download, {}, [window = QPointer(this)](zxbrowser::Result) {
+    const auto onLaunched = [window = QPointer(this), download,
+                             version = m_document.getVersion()](zxbrowser::Result result) {
         if (window)
-            window->close();
-    });
+            window->onDownloadLaunched(download, result, version);
+    };
+    // The dialog that has offered the update may still have the focus, and is about to go.
+    zxbrowser::openUrl(download, zxbrowser::Context::forWindow(windowHandle()), onLaunched);
     setEnabled(false);
+}
+
+void MainWindow::onDownloadLaunched(const QUrl &download, zxbrowser::Result result,
+                                    std::size_t versionBefore)
+{
+    setEnabled(true); // or a question would be disabled too
+    using enum zxbrowser::Result;
+    const bool isLaunched = result == Accepted || result == Deferred;
+    // An AI client may have changed the preset since the question about unsaved changes.
+    m_closingForUpdate = isLaunched && m_document.getVersion() == versionBefore;
+    if (isLaunched)
+        close();
+    else if (result == Failed)
+        showError(tr("No browser could be started. You can download the new editor at %1")
+                      .arg(download.toString()));
 }
 
 void MainWindow::startLocalApi(const ApiAccount &account)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "account-ui/browser_launcher.h"
 #include "app/document_questions.h"
 #include "app/panes.h"
 #include "app/properties_states.h"
@@ -95,6 +96,8 @@ protected:
 private:
     void createServices();
     void closeForUpdate(const QUrl &download);
+    void onDownloadLaunched(const QUrl &download, zxbrowser::Result result,
+                            std::size_t versionBefore);
     void connectParts();
     void connectMonitor();
     void connectSharedPresets();

@@ -4,6 +4,7 @@
 #include "model/pipes/kind_table.h"
 #include "services/services.h"
 #include "testing/attentive_user.h"
+#include "testing/eventually.h"
 #include "testing/files.h"
 #include "testing/firmware_image.h"
 #include "testing/full_disk.h"
@@ -108,7 +109,11 @@ class ServicesInWindowTest : public QObject
     Q_OBJECT
 
 public slots:
-    void openUrl(const QUrl &url) { m_openedUrls << url.toString(); }
+    void openUrl(const QUrl &url)
+    {
+        m_openedUrls << url.toString();
+        m_duringLaunch();
+    }
 
 private slots:
     void initTestCase() { registerEditorValueTypes(); }
@@ -128,6 +133,7 @@ private slots:
 
 private:
     QStringList m_openedUrls;
+    std::function<void()> m_duringLaunch = [] {};
 };
 
 void ServicesInWindowTest::tellsNewsOnce()
@@ -206,14 +212,20 @@ void ServicesInWindowTest::showsTheNewsOfARememberedFirmware()
 
 void ServicesInWindowTest::closesForANewEditor()
 {
-    QDesktopServices::setUrlHandler("download", this, "openUrl");
     World world;
     world.feed.editor = {"1.18.0", false, "download://new-editor"};
     world.publish();
     QCOMPARE(world.start(), {"Editor Update Available"});
 
-    world.window->document().setDescription("Not saved");
     world.user.buttons << "Download Latest Editor";
+    QCOMPARE(world.choose("actionWhatsNew"), {"Editor Update Available"});
+    const QStringList failure{
+        "No browser could be started. You can download the new editor at download://new-editor"};
+    EVENTUALLY(world.user.takeSeen() == failure);
+    QVERIFY(world.window->isVisible() && world.window->isEnabled());
+
+    QDesktopServices::setUrlHandler("download", this, "openUrl");
+    world.window->document().setDescription("Not saved");
     const QStringList questions{"Editor Update Available", "Unsaved Changes"};
     QCOMPARE(world.choose("actionCheckForUpdates"), questions);
     QVERIFY(world.window->isVisible());
@@ -225,6 +237,13 @@ void ServicesInWindowTest::closesForANewEditor()
     QTRY_VERIFY_WITH_TIMEOUT(!world.window->isVisible(), patience);
     QCOMPARE(world.user.takeSeen(), QStringList());
     QCOMPARE(m_openedUrls, {"download://new-editor"});
+
+    // An AI client may change the preset before the browser has the address.
+    m_duringLaunch = [&world] { world.window->document().setDescription("Patched"); };
+    world.user.buttons = QStringList("Download Latest Editor");
+    QStringList seen = world.start();
+    EVENTUALLY((seen += world.user.takeSeen()) == questions);
+    QVERIFY(world.window->isVisible());
     QDesktopServices::unsetUrlHandler("download");
 }
 
