@@ -40,6 +40,13 @@ template <typename Value> Value valueOrEmpty(const json *value)
     return value && value->is<Value>() ? value->as<Value>() : Value();
 }
 
+// Of members with one name, the clients read the last. The parser reads the first, and so does an
+// edit.
+bool isRepeated(const std::string &text, const KeyPath &path)
+{
+    return findMemberValue(removeMember(text, path), path).has_value();
+}
+
 std::optional<ServerEntry> readEntry(const json &root, const std::string &server)
 {
     const json *found = findValueAtPath(root, {serversKey, server});
@@ -98,15 +105,23 @@ bool McpServersTool::auguryEntryMatches(const std::string &text) const
 
 ToolResult McpServersTool::validateText(const std::string &text) const
 {
-    return parseJson(text, Parsing::Strict).map([](const json &) {});
+    if (const auto root = parseJson(text, Parsing::Strict); !root)
+        return tl::unexpected(root.error());
+    if (isRepeated(text, {serversKey}))
+        return tl::unexpected(std::string("Duplicate member \"") + serversKey + '"');
+    return {};
 }
 
 std::optional<ServerEntries> McpServersTool::readEntries(const std::string &text) const
 {
     const auto root = parseJson(text, Parsing::Lenient);
-    if (!root)
+    if (!root || isRepeated(text, {serversKey}))
         return std::nullopt;
-    const auto mcp = readEntry(*root, mcpServerName), augury = readEntry(*root, auguryServerName);
+    // A repeated entry is out of date, whatever it holds: an update leaves one.
+    const auto read = [&](const char *server) {
+        return isRepeated(text, {serversKey, server}) ? ServerEntry() : readEntry(*root, server);
+    };
+    const auto mcp = read(mcpServerName), augury = read(auguryServerName);
     return ServerEntries{mcp, augury, mcp || augury};
 }
 

@@ -167,6 +167,9 @@ private slots:
         QTest::newRow("an entry twice") << Case{
             .before = servers(old + ",\n" + old + '\n'), .checked = "outdated",
             .linked = servers(ours), .after = emptied};
+        QTest::newRow("an entry twice, the first up to date") << Case{
+            .before = servers(ours.chopped(1) + ",\n" + old + '\n'),
+            .checked = "outdated", .linked = servers(ours), .after = emptied};
         QTest::newRow("an escaped name") << Case{
             .before = servers("\"zentrix\\u002dmcp\": {}"), .checked = "outdated",
             .installed = notFound, .uninstalled = stillPresent};
@@ -179,6 +182,11 @@ private slots:
         QTest::newRow("a trailing comma") << Case{
             "{\"a\": 1,}", "Extra comma", malformed + "Extra comma"};
         QTest::newRow("a comment and an entry") << broken(servers(old + "// x\n"), "Illegal comment");
+        const QString duplicate = "Duplicate member \"mcpServers\"";
+        QTest::newRow("servers twice, ours first") << broken(
+            servers(ours).chopped(2) + ",\n  \"mcpServers\": {}\n}", duplicate);
+        QTest::newRow("servers twice, ours last") << broken(
+            "{\"mcpServers\": {}," + servers(ours).mid(1), duplicate);
         QTest::newRow("cut short") << broken("{\"mcpServers\": {" + old, "Unexpected end of file");
         QTest::newRow("empty") << broken("", "Unexpected end of file");
         QTest::newRow("not JSON") << broken("<html>", "JSON syntax_error");
