@@ -1,8 +1,12 @@
 #include "core/replace_file.h"
 
+#include <QFile>
 #include <QSaveFile>
 
 #include <cerrno>
+#include <climits>
+
+#include <sys/xattr.h>
 
 namespace {
 
@@ -11,6 +15,16 @@ QString reasonOfFailure(const QSaveFile &file)
 {
     const bool isFull = errno == ENOSPC || errno == EDQUOT || errno == EFBIG;
     return isFull ? qt_error_string(errno) : file.errorString();
+}
+
+// QSaveFile copies the mode alone. Beside an access control list, the mode's group bits are the
+// list's mask, and not what the group may do.
+bool copyAccessList(const QString &path, const QSaveFile &file)
+{
+    constexpr char name[] = "system.posix_acl_access";
+    char list[XATTR_SIZE_MAX];
+    const ssize_t size = getxattr(QFile::encodeName(path), name, list, sizeof list);
+    return size <= 0 || fsetxattr(file.handle(), name, list, size, 0) == 0;
 }
 
 } // namespace
@@ -26,9 +40,12 @@ Result<void, FileFailure>
 replaceFile(const QString &path, const std::function<bool(QIODevice &)> &write, FileReaders readers)
 {
     QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly) ||
-        (readers == FileReaders::OwnerOnly &&
-         !file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner)))
+    const bool isOpen =
+        file.open(QIODevice::WriteOnly) &&
+        (readers == FileReaders::AsBefore
+             ? copyAccessList(path, file)
+             : file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner));
+    if (!isOpen)
         return failed(FileFailure{FileFailure::Opening, file.errorString()});
     errno = 0;
     // commit() passes over a failure of its own last flush, and would put a cut file in place.

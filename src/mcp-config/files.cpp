@@ -1,11 +1,13 @@
 #include "mcp-config/files.h"
 
 #include <cerrno>
+#include <climits>
 #include <filesystem>
 #include <fstream>
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -47,8 +49,18 @@ mode_t modeOfNewFiles()
     return 0666 & ~mask;
 }
 
-// Gives `file` the mode and owner of `path`, whose place it will take. A rename would pass over a
-// write protection, so that is refused here.
+constexpr char accessList[] = "system.posix_acl_access";
+
+// Empty for a file without an access control list.
+std::string accessListOf(const std::string &path)
+{
+    char list[XATTR_SIZE_MAX];
+    const ssize_t size = getxattr(path.c_str(), accessList, list, sizeof list);
+    return size > 0 ? std::string(list, size) : "";
+}
+
+// Gives `file`, which only its owner can read, the owner and rights of `path`, whose place it will
+// take. A rename would pass over a write protection, so that is refused here.
 bool prepareToReplace(int file, const std::string &path)
 {
     struct stat old;
@@ -56,8 +68,14 @@ bool prepareToReplace(int file, const std::string &path)
         return errno == ENOENT && fchmod(file, modeOfNewFiles()) == 0;
     if ((old.st_mode & 0222) == 0 || access(path.c_str(), W_OK) != 0)
         return false;
-    [[maybe_unused]] const int onlyRootMay = fchown(file, old.st_uid, old.st_gid);
-    return fchmod(file, old.st_mode & 0777) == 0;
+    // Only root may give a file away. A group that is not the old one gets nothing.
+    const bool keepsGroup =
+        fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, -1, old.st_gid) == 0;
+    // Beside a list, the mode's group bits are the list's mask, and not what the group may do.
+    if (const std::string list = keepsGroup ? accessListOf(path) : ""; !list.empty())
+        return fsetxattr(file, accessList, list.data(), list.size(), 0) == 0;
+    fremovexattr(file, accessList); // that of the folder, whose users the mode would let in
+    return fchmod(file, old.st_mode & (keepsGroup ? 0777 : 0707)) == 0;
 }
 
 } // namespace

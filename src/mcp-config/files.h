@@ -15,8 +15,8 @@ bool makeDirectories(const std::string &path);
 bool makeParentDirectories(const std::string &path);
 
 std::optional<std::string> readWholeFile(const std::string &path);
-// Creates a file or replaces it in one step, with its mode kept. After a failure, as with a
-// write-protected file, the old one stands as it was.
+// Creates a file or replaces it in one step, with its access rights kept. After a failure, as with
+// a write-protected file, the old one stands as it was.
 bool writeWholeFile(const std::string &path, std::string_view text);
 
 enum class Creation { Done, NameTaken, Failed };

@@ -1,5 +1,6 @@
 #include "core/replace_file.h"
 
+#include "testing/access_list.h"
 #include "testing/files.h"
 #include "testing/full_disk.h"
 
@@ -32,6 +33,18 @@ private slots:
         QCOMPARE(written.error().reason, qt_error_string(EFBIG));
         QCOMPARE(fileBytes(path), QByteArray("old"));
         QCOMPARE(QDir(folder.path()).entryList(QDir::Files), QStringList{"song"});
+    }
+
+    void keepsAccessList()
+    {
+        const QTemporaryDir folder;
+        const QString path = folder.filePath("song");
+        putFile(path, "old");
+        if (!putAccessList(path))
+            QSKIP("The disk keeps no access control lists.");
+        const QByteArray list = accessListOf(path);
+        QVERIFY(replaceFile(path, "new"));
+        QCOMPARE(accessListOf(path), list);
     }
 
     void keepsSecretFromOthers()

@@ -1,5 +1,6 @@
 #include "mcp-config/tests/configurator_home.h"
 
+#include "testing/access_list.h"
 #include "testing/full_disk.h"
 
 #include <QTest>
@@ -313,6 +314,29 @@ private slots:
         QCOMPARE(modeOf(target), 0640u);
         QVERIFY(QRegExp(R"(\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d(-01\.json|\.toml))")
                     .exactMatch(home.backups(tool).value(0).fileName()));
+    }
+
+    void keepsAccessRights_data()
+    {
+        QTest::addColumn<QString>("holder");
+        QTest::addColumn<QByteArray>("list");
+        QTest::newRow("a list") << ".cursor/mcp.json" << QByteArray(ownList);
+        QTest::newRow("none, but one for new files") << ".cursor" << QByteArray(newFilesList);
+    }
+    void keepsAccessRights()
+    {
+        QFETCH(QString, holder);
+        QFETCH(QByteArray, list);
+        const ClientHome home("cursor");
+        putFile(home.file, "{}");
+        chmod(qPrintable(home.file), 0640);
+        if (!putAccessList(home.filePath(holder), list))
+            QSKIP("The disk keeps no access control lists.");
+        const mode_t mode = modeOf(home.file);
+        const QByteArray listBefore = accessListOf(home.file);
+        home.expect("install", "configured");
+        QCOMPARE(accessListOf(home.file), listBefore);
+        QCOMPARE(modeOf(home.file), mode);
     }
 
     void changesNothingWhereItCannotWrite_data() { addBothFormats(); }
