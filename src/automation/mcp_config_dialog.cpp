@@ -155,8 +155,8 @@ void McpConfigDialog::onToolChanged(const QByteArray &report)
     if (!reply)
         return failOperation(reply.error());
     if (reply->tools.size() != 1)
-        return failOperation(
-            tr("zentrix-mcp-config returned an unexpected number of valid tool results."));
+        return failOperation(reply->failures.value(
+            0, tr("zentrix-mcp-config returned an unexpected number of valid tool results.")));
 
     const ConfiguratorToolEntry &changed = reply->tools.first();
     m_tools.ignoredCount = reply->ignoredCount;

@@ -8,7 +8,6 @@
 #include <optional>
 
 class QCheckBox;
-class QGroupBox;
 class QLabel;
 class ToolsTable;
 
@@ -80,7 +79,6 @@ private:
     std::optional<ConfiguratorManualReply> m_manual;
 
     QCheckBox *m_switch;
-    QGroupBox *m_group;
     ToolsTable *m_table;
     QLabel *m_status;
     QPushButton *m_refresh, *m_updateAll, *m_linkAll, *m_unlinkAll, *m_showManual, *m_ok, *m_cancel;

@@ -20,23 +20,23 @@ void McpConfigDialog::createForm()
 
     m_switch = new QCheckBox(tr("AI &Tools Enabled"), this);
     m_switch->setObjectName("aiToolsEnabled");
-    m_group = new QGroupBox(tr("AI Tools"), this);
-    m_table = new ToolsTable(m_group);
+    auto *const group = new QGroupBox(tr("AI Tools"), this);
+    m_table = new ToolsTable(group);
     m_table->setObjectName("toolsTable");
-    m_status = new QLabel(m_group);
+    m_status = new QLabel(group);
     m_status->setObjectName("statusLabel");
     m_status->setTextFormat(Qt::PlainText);
     m_status->setAlignment(Qt::AlignTop | Qt::AlignLeft);
     m_status->setWordWrap(true);
     m_status->setMinimumHeight(3 * m_status->fontMetrics().lineSpacing());
 
-    auto *const inside = new QVBoxLayout(m_group);
+    auto *const inside = new QVBoxLayout(group);
     inside->addWidget(m_table);
     inside->addWidget(m_status);
     inside->addLayout(createActionButtons());
     auto *const layout = new QVBoxLayout(this);
     layout->addWidget(m_switch);
-    layout->addWidget(m_group);
+    layout->addWidget(group);
     layout->addLayout(createBottomRow());
 }
 
@@ -82,16 +82,19 @@ QPushButton *McpConfigDialog::addButton(QLayout &row, const char *name, const QS
 
 void McpConfigDialog::updateControls()
 {
-    const bool idle = isIdle();
+    const bool idle = isIdle(), canChange = idle && m_isEnabled;
     m_switch->setEnabled(idle);
-    m_group->setEnabled(m_isEnabled);
+    m_table->setEnabled(m_isEnabled);
     m_table->setButtonsEnabled(idle);
-    for (QPushButton *const button : {m_refresh, m_showManual, m_ok, m_cancel})
+    for (QPushButton *const button : {m_ok, m_cancel})
         button->setEnabled(idle);
-    m_updateAll->setEnabled(idle && !toolsFor(Operation::Update).isEmpty());
-    m_linkAll->setEnabled(idle && !toolsFor(Operation::Link).isEmpty());
-    m_unlinkAll->setEnabled(idle && !toolsFor(Operation::Unlink).isEmpty());
-    m_status->setText(statusText() + "\n\n" + restartHint());
+    for (QPushButton *const button : {m_refresh, m_showManual})
+        button->setEnabled(canChange);
+    m_updateAll->setEnabled(canChange && !toolsFor(Operation::Update).isEmpty());
+    m_linkAll->setEnabled(canChange && !toolsFor(Operation::Link).isEmpty());
+    m_unlinkAll->setEnabled(canChange && !toolsFor(Operation::Unlink).isEmpty());
+    m_status->setText((QStringList(statusText()) + m_tools.failures).join('\n') + "\n\n" +
+                      restartHint());
 }
 
 QString McpConfigDialog::statusText() const

@@ -40,6 +40,7 @@ struct ConfiguratorToolEntry {
 
 struct ConfiguratorToolsReply {
     QVector<ConfiguratorToolEntry> tools; // by name
+    QStringList failures; // a sentence for each tool that could not be checked or changed
     int ignoredCount = 0; // entries that are malformed, beyond the limit, or tell of an error
 };
 

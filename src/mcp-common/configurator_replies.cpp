@@ -100,8 +100,13 @@ Result<ConfiguratorToolsReply> parseToolsReply(const QByteArray &report, const c
     const QJsonArray entries = json->value("tools").toArray();
     ConfiguratorToolsReply reply;
     for (int i = 0; i < std::min(entries.size(), maxTools); ++i) {
-        if (const auto tool = readTool(entries[i], stateKey))
+        const QJsonValue entry = entries[i];
+        if (const auto tool = readTool(entry, stateKey))
             reply.tools << *tool;
+        else if (entry[stateKey] == "error" && isWellFormed(entry))
+            reply.failures << QString("%1 cannot be linked or unlinked: %2")
+                                  .arg(entry["name"].toString(),
+                                       entry["error"].toString().trimmed());
     }
     reply.ignoredCount = entries.size() - reply.tools.size();
     std::sort(reply.tools.begin(), reply.tools.end(),

@@ -166,10 +166,13 @@ private slots:
         const User user = show(dialog);
         user.wait();
         putFile(m_codexFile, "broken");
-        QVERIFY(user.click("btnLinkAll").endsWith("unexpected number of valid tool results."));
+        const QString failure = "ChatGPT / Codex cannot be linked or unlinked: ";
+        const QString linkAll = user.click("btnLinkAll");
+        QVERIFY2(linkAll.startsWith(failure + "config file is malformed: "), qPrintable(linkAll));
         QCOMPARE(user.statusOf("Codex"), "Unlinked");
         QVERIFY(areLinked(false, false));
-        QCOMPARE(user.click("btnRefresh"), "Found 1 tool, 0 linked.");
+        const QString refresh = user.click("btnRefresh");
+        QVERIFY2(refresh.startsWith("Found 1 tool, 0 linked.\n" + failure), qPrintable(refresh));
         QCOMPARE(dialog.tools().ignoredCount, 1);
     }
 
@@ -187,8 +190,17 @@ private slots:
 
         user.click("aiToolsEnabled");
         user.click("btnLinkAll");
-        putFile(m_cursorFile, "broken");
-        QVERIFY(user.turnOff(QMessageBox::Yes).contains("unexpected number"));
+        putFile(m_cursorFile, "// mine\n" + fileBytes(m_cursorFile));
+        const QString failure = "Cursor cannot be linked or unlinked: %1Illegal comment at line 1";
+        const QString malformed = failure.arg("config file is malformed: ");
+        QVERIFY2(user.turnOff(QMessageBox::Yes).startsWith(malformed), qPrintable(user.status()));
+
+        user.click("aiToolsEnabled");
+        user.click("btnRefresh");
+        user.click("btnLinkAll");
+        const QString disabled = "AI Tools are disabled.\n" + failure.arg("");
+        QVERIFY2(user.turnOff(QMessageBox::Yes).startsWith(disabled), qPrintable(user.status()));
+        QVERIFY(dialog.findChild<QLabel *>("statusLabel")->isEnabled() && areLinked(true, false));
     }
 
     void tellsWhyTheProgramDoesNotStart()

@@ -40,12 +40,13 @@ private slots:
 
     void sortsTheFirstTwentyEntries()
     {
-        QString tools = "5, {'id':'e','name':'e','mcp_state':'error'}";
+        QString tools = "5, {'id':'e','name':'%2','mcp_state':'error','error':'why'}";
         for (char name = 'w'; name >= 'a'; --name)
             tools += QString(",{'id':'i','name':'%1','mcp_state':'configured'}").arg(name);
         const QByteArray report = json("{'tools':[" + tools + "]}");
         const auto reply = parseToolsReply(report, checkStateKey).value();
         QCOMPARE(reply.ignoredCount, 7);
+        QCOMPARE(reply.failures, {"%2 cannot be linked or unlinked: why"});
         QCOMPARE(reply.tools.first().name + reply.tools.last().name, "fw");
         QCOMPARE(parseToolsReply(report, changeStateKey).value().ignoredCount, 25);
     }
