@@ -17,7 +17,8 @@ constexpr int searchInterval = 1000; // ms
 ZentrixSelectDialog::ZentrixSelectDialog(ICommAPI &ports, QString selected, bool autoAcceptSingle,
                                          QWidget *parent)
     : QDialog(parent, Qt::WindowTitleHint | Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint),
-      m_finder(ports), m_selected(std::move(selected)), m_autoAcceptSingle(autoAcceptSingle),
+      m_ports(ports), m_finder(ports), m_selected(std::move(selected)),
+      m_autoAcceptSingle(autoAcceptSingle),
       m_status(new QLabel(tr("Looking for Zentrix devices..."))), m_list(new QListWidget)
 {
     layOut();
@@ -103,11 +104,11 @@ std::optional<ZentrixFinder::Zentrix> ZentrixSelectDialog::getSelectedDevice() c
 void ZentrixSelectDialog::done(int result)
 {
     m_nextSearch.stop();
-    for (const ZentrixFinder::Zentrix &device : m_finder.devices()) {
-        if (device.label == m_selected)
-            continue;
-        for (const CommHandle &port : {device.input, device.output})
-            port.api->close(port.port);
+    // The last search has also left those ports open where nothing answered.
+    const std::optional<ZentrixFinder::Zentrix> selected = getSelectedDevice();
+    for (const CommHandle &port : m_ports.handles()) {
+        if (!selected || (port != selected->input && port != selected->output))
+            m_ports.close(port.port);
     }
     QDialog::done(result);
 }

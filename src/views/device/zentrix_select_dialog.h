@@ -20,7 +20,7 @@ public:
     ZentrixSelectDialog(ICommAPI &ports, QString selected, bool autoAcceptSingle, QWidget *parent);
 
     std::optional<ZentrixFinder::Zentrix> getSelectedDevice() const;
-    void done(int result) override; // closes the ports of all other devices
+    void done(int result) override; // closes all other ports
 
 private:
     void layOut();
@@ -30,6 +30,7 @@ private:
     QListWidgetItem *rowOf(const ZentrixFinder::Zentrix &device) const; // null: never found yet
     void choose(const QListWidgetItem *row);
 
+    ICommAPI &m_ports;
     ZentrixFinder m_finder;
     QTimer m_nextSearch;
     QString m_selected;

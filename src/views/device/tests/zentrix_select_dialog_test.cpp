@@ -96,7 +96,7 @@ void ZentrixSelectDialogTest::offersSeveralDevices()
 
 void ZentrixSelectDialogTest::cancelClosesOtherPorts()
 {
-    const SimulatedDevice first("ZX-0000001"), second("ZX-0000002");
+    SimulatedDevice first("ZX-0000001"), second("ZX-0000002");
     SerialAPI ports;
     std::optional<ZentrixSelectDialog> dialog;
     // A busy machine may miss a device in the first search.
@@ -111,6 +111,13 @@ void ZentrixSelectDialogTest::cancelClosesOtherPorts()
     dialog->reject();
     QVERIFY(openPorts(ports).isEmpty());
     QVERIFY(!dialog->getSelectedDevice());
+
+    // What keeps silent may be no Zentrix at all.
+    first.fail(Opcode::SequenceSync, SimulatedDevice::Fault::Silent, 100);
+    dialog.emplace(ports, QString(), false, nullptr);
+    QVERIFY(!openPorts(ports).isEmpty());
+    dialog->reject();
+    QVERIFY(openPorts(ports).isEmpty());
 }
 
 QTEST_MAIN(ZentrixSelectDialogTest)
