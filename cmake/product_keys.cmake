@@ -42,6 +42,15 @@ block()
                 OUTPUT_FILE ${feed} COMMAND_ERROR_IS_FATAL ANY
             )
         endif()
+    else()
+        execute_process(COMMAND ${CMAKE_SOURCE_DIR}/tools/check-feed ${feed_key} ${feed}
+            RESULT_VARIABLE misfit OUTPUT_QUIET ERROR_QUIET
+        )
+        if(misfit)
+            message(FATAL_ERROR "ZX_FEED_KEY does not fit the built-in feed, ${feed}. "
+                "Sign the feed with your key (tools/sign-feed) and name it in ZX_BUILT_IN_FEED."
+            )
+        endif()
     endif()
 
     file(READ ${feed} feed_text)
