@@ -4,8 +4,6 @@
 
 #include <QCryptographicHash>
 #include <QDir>
-#include <QJsonDocument>
-#include <QJsonObject>
 #include <QLocale>
 #include <QTemporaryFile>
 
@@ -21,16 +19,6 @@ struct Candidate {
 bool isNewer(const Candidate &a, const Candidate &b)
 {
     return a.released.isValid() && (!b.released.isValid() || a.released > b.released);
-}
-
-QString releaseNote(const QString &database) { return database + ".json"; }
-
-// In hexadecimal digits; empty when the file cannot be read.
-QByteArray sha256(const QString &path)
-{
-    QFile file(path);
-    QCryptographicHash hash(QCryptographicHash::Sha256);
-    return file.open(QFile::ReadOnly) && hash.addData(&file) ? hash.result().toHex() : "";
 }
 
 bool isDatabase(const QByteArray &bytes)
@@ -61,20 +49,6 @@ Result<> tryDatabase(const QByteArray &bytes, const QString &folder)
 }
 
 } // namespace
-
-QDateTime readDatabaseReleaseDate(const QString &database)
-{
-    constexpr int maxNoteSize = 4096;
-    QFile file(releaseNote(database));
-    if (!file.open(QFile::ReadOnly) || file.size() > maxNoteSize)
-        return {};
-    const QJsonObject note = QJsonDocument::fromJson(file.readAll()).object();
-    const auto released = QDateTime::fromString(note["released_at"].toString(), Qt::ISODate);
-    const QByteArray hash = note["sha256"].toString().toLatin1();
-    if (!released.isValid() || hash.isEmpty() || hash != sha256(database))
-        return {};
-    return released.toUTC();
-}
 
 std::unique_ptr<const ParameterCatalog> openNewestDatabase(const QString &shippedDatabase,
                                                            const QString &updateFolder)
@@ -124,17 +98,13 @@ Result<QString> installDatabaseUpdate(const QByteArray &bytes, const QDateTime &
     const QString hash = QCryptographicHash::hash(bytes, QCryptographicHash::Sha256).toHex();
     const QString path = updateFolder + '/' + hash + ".db";
     if (QFile::exists(path)) {
-        if (sha256(path) != hash.toLatin1())
+        if (sha256OfFile(path) != hash.toLatin1())
             return failed(
                 QObject::tr("An existing database update is damaged. Remove it and try again."));
     } else if (!replaceFile(path, bytes)) {
         return failed(QObject::tr("Cannot save the database update."));
     }
-    const QJsonObject note{
-        {"released_at", released.toUTC().toString(Qt::ISODate)},
-        {"sha256",      hash                                  }
-    };
-    if (!replaceFile(releaseNote(path), QJsonDocument(note).toJson()))
+    if (!writeReleaseNote(path, released))
         return failed(QObject::tr("Cannot save the database release date."));
     return path;
 }

@@ -1,16 +1,11 @@
 #pragma once
 
 #include "catalog/parameter_catalog.h"
-
-#include <QDateTime>
+#include "catalog/release_note.h"
 
 // The files that a catalog can be read from: the one that ships with the editor, and newer ones
-// that were downloaded since. A downloaded file is named after the SHA-256 of its bytes. Beside
-// each stands a small JSON file with its release date and that hash; a download without that file
-// is not used.
-
-// When the database was released; invalid without a sound JSON file beside it.
-QDateTime readDatabaseReleaseDate(const QString &database);
+// that were downloaded since. A downloaded file is named after the SHA-256 of its bytes, and is not
+// used without a sound release note.
 
 // The newest database that loads, else the shipped one with its error.
 std::unique_ptr<const ParameterCatalog> openNewestDatabase(const QString &shippedDatabase,
