@@ -36,6 +36,7 @@ private slots:
     void signsIn();
     void startsTheEditor();
     void patchesWhatTheDevicePlays();
+    void readsEveryResource();
     void asksAugury();
     void endsAndLeavesNothingBehind();
 
@@ -140,6 +141,24 @@ void JourneyTest::patchesWhatTheDevicePlays()
     const QJsonValue group = heard().first();
     COMPARE_MEMBERS(group["source"], "{'direction':'input','midi':{'note':60}}");
     COMPARE_MEMBERS(group["children"][0], "{'direction':'output','midi':{'note':48}}");
+}
+
+// zentrix-mcp and the editor know the routes behind the resources each from a table of its own.
+void JourneyTest::readsEveryResource()
+{
+    const auto list = [this](const QByteArray &method, const char *member) {
+        return QJsonValue(m_mcp->request(method))["result"][member].toArray();
+    };
+    QStringList uris;
+    for (const QJsonValue resource : list("resources/list", "resources"))
+        uris << resource["uri"].toString();
+    for (const QJsonValue resource : list("resources/templates/list", "resourceTemplates"))
+        uris << resource["uriTemplate"].toString().replace("{address}", "%5B%5B0%2C0%5D%5D");
+    QVERIFY(!uris.isEmpty());
+    for (const QString &uri : uris) {
+        const QJsonObject content = m_mcp->read(uri.section("://", 1).toUtf8());
+        QVERIFY2(!content.isEmpty() && content["ok"] != false, qPrintable(uri));
+    }
 }
 
 void JourneyTest::asksAugury()
