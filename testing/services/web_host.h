@@ -1,5 +1,6 @@
 #pragma once
 
+#include "product.h"
 #include "testing/services/key_pair.h"
 #include "testing/services/loopback_server.h"
 
@@ -8,7 +9,7 @@
 #include <condition_variable>
 #include <mutex>
 
-// What a feed says. The defaults offer nothing to an editor and a firmware of version 1.17.0.
+// What a feed says. The defaults offer nothing to this editor and to a simulated Zentrix.
 struct FeedContent {
     struct Release {
         QByteArray version = "1.17.0";
@@ -17,7 +18,7 @@ struct FeedContent {
     };
 
     int wversion = 50;
-    Release editor = {}, firmware = {};
+    Release editor = {product::version}, firmware = {};
     // Members of "entries". Empty: a day for each of the two releases.
     QByteArray entries = {};
     QByteArray message = {}; // the JSON object of an announcement

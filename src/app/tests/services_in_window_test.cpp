@@ -2,6 +2,7 @@
 #include "base/usage.h"
 #include "model/pipes/edit_values.h"
 #include "model/pipes/kind_table.h"
+#include "product.h"
 #include "services/services.h"
 #include "testing/attentive_user.h"
 #include "testing/eventually.h"
@@ -188,7 +189,7 @@ void ServicesInWindowTest::newerBuiltInFeedWins()
     world.start();
     QCOMPARE(world.choose("actionConnect"), QStringList());
     QCOMPARE(world.choose("actionCheckForUpdates"),
-             {"The Editor version 1.17.0 is the latest available!"});
+             {QString("The Editor version %1 is the latest available!").arg(product::version)});
 
     ++world.feed.wversion;
     world.publish();
@@ -213,7 +214,7 @@ void ServicesInWindowTest::showsTheNewsOfARememberedFirmware()
 void ServicesInWindowTest::closesForANewEditor()
 {
     World world;
-    world.feed.editor = {"1.18.0", false, "download://new-editor"};
+    world.feed.editor = {"99.0.0", false, "download://new-editor"};
     world.publish();
     QCOMPARE(world.start(), {"Editor Update Available"});
 

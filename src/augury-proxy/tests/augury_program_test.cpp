@@ -1,4 +1,5 @@
 #include "augury-proxy/tests/user.h"
+#include "product.h"
 #include "testing/services/gate.h"
 #include "testing/services/private_keyring.h"
 
@@ -86,7 +87,7 @@ private slots:
         QTest::addColumn<int>("exitCode");
 
         QTest::newRow("version") << QStringList{"-x", "--version"} << ""
-                                 << "1.17.0\n"
+                                 << QString(product::version) + '\n'
                                  << 0;
         QTest::newRow("no option") << QStringList{"--Version", "--version=1"} << ""
                                    << "" << 0;

@@ -63,8 +63,8 @@ void SerialNumberTest::refusesFirmware_data()
     QTest::newRow("first version") << hex("56465700 01000000 01000000 07000000") << QString();
     QTest::newRow("oldest editor")
         << hex("56465700 02000000 01000000 00000000 00110100") << QString();
-    QTest::newRow("newer editor") << hex("56465700 02000000 01000000 00000000 01110100")
-                                  << "This firmware requires Zentrix Editor 1.17.1 or newer.";
+    QTest::newRow("newer editor") << hex("56465700 02000000 01000000 00000000 01116300")
+                                  << "This firmware requires Zentrix Editor 99.17.1 or newer.";
     QTest::newRow("other device") << hex("56465700 01000000 02000000 00000000")
                                   << "This firmware is for a different device.";
     QTest::newRow("unknown device") << hex("56465700 01000000 07000000 00000000") << invalid;

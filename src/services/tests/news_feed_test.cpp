@@ -21,7 +21,7 @@ private slots:
     void offersAnUpdate_data();
     void offersAnUpdate();
     void builtInFeedFitsTheBuiltInKey();
-    void toolSignsWithANewPairAndAgain();
+    void toolSignsOnceAndAgain();
 
 private:
     QByteArray sign(const QByteArray &json) const { return signedFeed(json, m_keys); }
@@ -174,21 +174,29 @@ void NewsFeedTest::builtInFeedFitsTheBuiltInKey()
     QCOMPARE(feed->latest.firmware.version, "1.17.0");
 }
 
-void NewsFeedTest::toolSignsWithANewPairAndAgain()
+void NewsFeedTest::toolSignsOnceAndAgain()
 {
     const QTemporaryDir folder;
+    const QString key = folder.filePath("key.pem");
+    const auto run = [](const QString &tool, const QStringList &arguments) -> QByteArray {
+        QProcess process;
+        process.start(TOOLS "/" + tool, arguments);
+        return process.waitForFinished(120'000) && process.exitCode() == 0
+                   ? process.readAllStandardOutput()
+                   : "failed";
+    };
     QByteArray text = FeedContent().json();
+    putFile(folder.filePath("feed.json"), text);
+    QCOMPARE(run("sign-feed", {key, folder.filePath("feed.json")}), "failed"); // without a key
+    QCOMPARE(run("make-key-pair", {key}), "");
     for (int round = 0; round < 2; ++round) {
         putFile(folder.filePath("feed.json"), text);
-        QProcess tool;
-        tool.start(SIGN_FEED, {folder.filePath("key.pem"), folder.filePath("feed.json")});
-        QVERIFY(tool.waitForFinished(120'000));
-        text = tool.readAllStandardOutput();
+        text = run("sign-feed", {key, folder.filePath("feed.json")});
 
-        const PublicKey key{QByteArray::fromBase64(fileBytes(folder.filePath("key.public")))};
-        QCOMPARE(key.der.size(), 270);
+        const PublicKey publicKey{QByteArray::fromBase64(fileBytes(folder.filePath("key.public")))};
+        QCOMPARE(publicKey.der.size(), 270);
         QCOMPARE(text.count("signature"), 1);
-        QVERIFY(parseSignedNewsFeed(text, key, FeedCheck::SignatureAndSchema));
+        QVERIFY(parseSignedNewsFeed(text, publicKey, FeedCheck::SignatureAndSchema));
     }
 }
 

@@ -1,5 +1,6 @@
 #include "services/telemetry_store.h"
 
+#include "product.h"
 #include "testing/files.h"
 #include "testing/services/collector.h"
 
@@ -88,15 +89,17 @@ void TelemetryStoreTest::collectorReadsTheEvent()
 
     QCOMPARE(runs.collector.eventNames(), {"sample"});
     QCOMPARE(runs.collector.batches().first().userAgent,
-             "ZentrixEditor / 1.17.0 ['Vornik'] Linux x64");
+             QByteArray("ZentrixEditor / ") + product::version + " ['Vornik'] Linux x64");
     QJsonObject event = runs.collector.events().first();
     const QString time = event.take("_").toString();
     QVERIFY(QRegExp(R"(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z)").exactMatch(time));
     QCOMPARE(event.take("i").toString().size(), 22);
     QCOMPARE(event.take("x").toString().size(), 22);
     QCOMPARE(QJsonDocument(event).toJson(QJsonDocument::Compact),
-             R"({"u":"sample","v":1,"w":"1.17.0","y":"ABEiM0RVZneImaq7zN37_w",)"
-             R"("z":{"b":true,"l":[1,"ü"],"ms":1099511627776}})");
+             QString(R"({"u":"sample","v":1,"w":"%1","y":"ABEiM0RVZneImaq7zN37_w",)"
+                     R"("z":{"b":true,"l":[1,"ü"],"ms":1099511627776}})")
+                 .arg(product::version)
+                 .toUtf8());
 }
 
 void TelemetryStoreTest::eventsWaitEncryptedForALaterRun()

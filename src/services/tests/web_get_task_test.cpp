@@ -1,5 +1,6 @@
 #include "services/web_get_task.h"
 
+#include "product.h"
 #include "testing/services/web_host.h"
 
 #include <QSignalSpy>
@@ -54,7 +55,8 @@ void WebGetTaskTest::downloadsThroughARedirect()
     QCOMPARE(progress.last(), QVariantList{file.size()});
     QCOMPARE(host.requests().at(0).target, "/a%20b?c=d");
     const httplib::Request request = storage.requests().at(0);
-    QCOMPARE(request.get_header_value("User-Agent"), "Zentrix Editor/1.17.0 ['Vornik'] Linux x64");
+    QCOMPARE(request.get_header_value("User-Agent"),
+             std::string("Zentrix Editor/") + product::version + " ['Vornik'] Linux x64");
     QCOMPARE(request.get_header_value("Accept-Encoding"), "gzip, deflate");
     QVERIFY(!request.has_header("Cache-Control"));
 }
