@@ -18,25 +18,25 @@ function(zx_qt)
 endfunction()
 
 # zx_link_whole(program...)
-# Links every object of the rooms that a program uses. Of a symbol that is defined twice the linker
-# would otherwise take the first it meets, without a word.
+# Links every object of the libraries that a program uses. Of a symbol that is defined twice the
+# linker would otherwise take the first it meets, without a word.
 function(zx_link_whole)
     foreach(program IN LISTS ARGN)
-        set(rooms "")
+        set(libraries "")
         get_target_property(waiting ${program} LINK_LIBRARIES)
         while(NOT waiting STREQUAL "")
             list(POP_FRONT waiting library)
-            if(TARGET ${library} AND NOT library IN_LIST rooms)
+            if(TARGET ${library} AND NOT library IN_LIST libraries)
                 get_target_property(type ${library} TYPE)
                 if(type STREQUAL STATIC_LIBRARY)
-                    list(APPEND rooms ${library})
+                    list(APPEND libraries ${library})
                     get_target_property(below ${library} LINK_LIBRARIES)
                     list(APPEND waiting ${below})
                 endif()
             endif()
         endwhile()
-        list(JOIN rooms , rooms)
-        set_target_properties(${program} PROPERTIES LINK_LIBRARY_OVERRIDE WHOLE_ARCHIVE,${rooms})
+        list(JOIN libraries , libraries)
+        set_target_properties(${program} PROPERTIES LINK_LIBRARY_OVERRIDE WHOLE_ARCHIVE,${libraries})
     endforeach()
 endfunction()
 

@@ -6,11 +6,11 @@ if(ZX_SANITIZERS STREQUAL thread)
 endif()
 
 # zx_label_if_threaded(test)
-# Counts a test among them if its room has threads of its own. In base, only background tasks do.
+# Counts a test among them if its folder has threads of its own. In base, only background tasks do.
 function(zx_label_if_threaded test)
-    set(rooms account account-ui augury-proxy automation device mcp-server services sharing)
-    file(RELATIVE_PATH room ${CMAKE_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
-    if(room IN_LIST rooms OR test STREQUAL async_task_manager_test)
+    set(threaded account account-ui augury-proxy automation device mcp-server services sharing)
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
+    if(folder IN_LIST threaded OR test STREQUAL async_task_manager_test)
         add_dependencies(threaded_tests ${test})
         set_tests_properties(${test} PROPERTIES LABELS threads)
     endif()

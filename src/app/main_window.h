@@ -32,7 +32,7 @@ struct ServiceAddresses;
 class SharedPresets;
 
 // The editor's window. It joins the workbench and the panes that show it, each of which works
-// without it. Its commands are a question, a call and a message.
+// without it. A command asks the user, calls the workbench and tells what came of it.
 class MainWindow : public QMainWindow
 {
     Q_OBJECT

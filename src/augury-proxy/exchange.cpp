@@ -43,6 +43,7 @@ private:
     UpstreamResponse attemptAdmission();
     Step fetchNonce();
     Step saveNonce(const Refusal &ifUnsaved);
+    // The service's response; fails like a step, with a response made here that ends the exchange.
     Result<UpstreamResponse, UpstreamResponse> sendSigned();
     bool commit(std::int64_t status, const Headers &headers);
     void repeatEarlyCancel();
@@ -195,7 +196,6 @@ Client::Exchange::Step Client::Exchange::saveNonce(const Refusal &ifUnsaved)
     return {};
 }
 
-// The service's response, or else the end of the exchange.
 Result<UpstreamResponse, UpstreamResponse> Client::Exchange::sendSigned()
 {
     const Purpose purpose = m_operation.isRecovery ? Purpose::Recovery : Purpose::Call;

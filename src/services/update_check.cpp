@@ -92,7 +92,7 @@ bool UpdateCheck::offerRequiredUpdate(const ZentrixSync::ConnectResult &refusal)
     const UpdateKind kind =
         refusal.mode == BoxComMode::Application ? UpdateKind::Firmware : UpdateKind::Bootloader;
     return refusal.code == ZentrixSync::ConnectResult::FirmwareIncompatible &&
-           reportUpToDate({kind, formatVersionTriple(refusal.firmware)}, Report::OnlyNews, true);
+           tellOfUpdate({kind, formatVersionTriple(refusal.firmware)}, Report::OnlyNews, true);
 }
 
 bool UpdateCheck::runUpdateCheck(Report report)
@@ -141,20 +141,20 @@ bool UpdateCheck::reportLatestVersions(Report report)
 {
     const Installed editor{UpdateKind::Editor, product::version};
     const auto offer = [this](const Installed &program) {
-        return reportUpToDate(program, Report::OnlyNews);
+        return tellOfUpdate(program, Report::OnlyNews);
     };
     return offer(editor) || std::ranges::any_of(devicePrograms(), offer) ||
-           reportUpToDate(editor, report);
+           tellOfUpdate(editor, report);
 }
 
 void UpdateCheck::checkFirmwareForUpdates()
 {
     if (const std::vector<Installed> programs = devicePrograms(); !programs.empty())
-        reportUpToDate(programs.front(), Report::OnlyNews);
+        tellOfUpdate(programs.front(), Report::OnlyNews);
 }
 
 // Offers the program's update, or tells that it needs none. False when the user has seen nothing.
-bool UpdateCheck::reportUpToDate(const Installed &program, Report report, bool required)
+bool UpdateCheck::tellOfUpdate(const Installed &program, Report report, bool required)
 {
     if (isUpdateAvailable(program)) {
         const bool isFirmware = program.kind == UpdateKind::Firmware;

@@ -48,7 +48,7 @@ private:
     WebResponse downloadFeed(Report report) const;
     bool reportLatestVersions(Report report);
     void checkFirmwareForUpdates();
-    bool reportUpToDate(const Installed &program, Report report, bool required = false);
+    bool tellOfUpdate(const Installed &program, Report report, bool required = false);
     void showFailure(int downloadStatus) const;
 
     bool isWorthShowing(WhatsNewScenario scenario) const;

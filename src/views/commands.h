@@ -8,7 +8,8 @@
 
 class QMainWindow;
 
-// The menus of the window, and when each entry is possible. Every room adds its own entries.
+// The menus of the window, and when each entry is possible. Every folder above this one adds its
+// own entries.
 class Commands
 {
 public:

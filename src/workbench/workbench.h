@@ -41,10 +41,8 @@ public:
     void installDocument(const PresetContent &preset, const QString &fileName);
     void markSaved(const QString &fileName);
     const QString &fileName() const { return m_fileName; } // empty: not saved yet
-    bool initialName() const
-    {
-        return m_initialName;
-    } // made up for a device's preset: no such file
+    // The file name was made up for a device's preset: there is no such file.
+    bool initialName() const { return m_initialName; }
     bool hasFile() const { return !m_fileName.isEmpty() && !m_initialName; }
     // The revision that file or device holds; `noVersion` when the device had unstored changes.
     quint64 documentVersion() const { return m_documentVersion; }

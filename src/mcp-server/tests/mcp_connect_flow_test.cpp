@@ -232,14 +232,13 @@ private slots:
 
         editor.answer("status",
                       "{'connected':true,'currentDevice':{'name':'A','firmwareVersion':'1'}}");
-        editor.answer("connect-assessment",
-                      {
-                          {"{'ok':true,'connected':true,'connectInProgress':false,'device':{'name':"
-                           "'B'},'currentDevice':null,'unsavedChanges':{},'state':'ready','"
-                           "requiresConfirmation':true,'applied':false,'equivalent':false}"},
-                          {    "{'ok':false,'error':'Gone.','errorCode':'not_found'}", 404},
-                          { "{'ok':true}"}
-        });
+        const QByteArray ready =
+            "{'ok':true,'connected':true,'connectInProgress':false,'device':{'name':'B'},"
+            "'currentDevice':null,'unsavedChanges':{},'state':'ready','requiresConfirmation':true,"
+            "'applied':false,'equivalent':false}";
+        const FakeEditor::Reply incomplete{"{'ok':true}"};
+        const FakeEditor::Reply gone{"{'ok':false,'error':'Gone.','errorCode':'not_found'}", 404};
+        editor.answer("connect-assessment", {FakeEditor::Reply{ready}, gone, incomplete});
         const QByteArray connected = "Zentrix Editor is currently connected to A (FW 1).";
         COMPARE_MEMBERS(
             payloadOf(client.call("connect_assessment", "{'name':'B'}")),

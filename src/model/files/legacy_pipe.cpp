@@ -190,7 +190,7 @@ void upgradeSyncedRate(pipe_t &pipe)
         {32,   64  },
         {36,   72  },
         {48,   96  },
-        {64,   144 },
+        {64,   144 }, // no cycle has 128 clocks
         {72,   144 },
         {96,   192 },
         {144,  288 },

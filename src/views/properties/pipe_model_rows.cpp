@@ -1,5 +1,6 @@
 // Which rows there are, and how they follow the document.
 
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/numbers.h"
 #include "views/properties/pipe_model.h"
@@ -46,9 +47,9 @@ ParamIndex focusParamAfterChange(const pipe_t &before, const pipe_t &after)
         ParamIndex param;
     };
     constexpr Layout layouts[] = {
-        {kind::noteTable,          18}, // Type
-        {kind::noteTable,          19}, // Degree Count
-        {{kind::cc, kind::ccNrpn}, 16}, // Resolution
+        {kind::noteTable,          note_table_param::type       },
+        {kind::noteTable,          note_table_param::degreeCount},
+        {{kind::cc, kind::ccNrpn}, cc_param::resolution         },
     };
     if (before.kind() != after.kind())
         return -1;
