@@ -113,8 +113,10 @@ QJsonObject apiVersionsAndMode(const version_info_t &hardware, const version_inf
 
 void refreshDeviceModified(Workbench &bench)
 {
-    if (bench.sync().isConnected() && !bench.isBusy())
-        bench.sync().requestValue(BoxComValue::Modified);
+    ZentrixSync &sync = bench.sync();
+    // A load of the active slot clears the value, which must not pass unnoticed.
+    if (sync.isConnected() && !bench.isBusy() && !sync.noticesPresetSwitch())
+        sync.requestValue(BoxComValue::Modified);
 }
 
 ApiReply apiStatus(ApiEditor &editor)

@@ -112,6 +112,8 @@ public:
     // The poll holds what the device reports against the pipes of the open preset. They are
     // borrowed for as long as the link is in step.
     void setOpenPipes(const MidiPipes *pipes) { m_openPipes = pipes; }
+    // Asks whether the device has loaded a preset since it was last asked, and reports that.
+    bool noticesPresetSwitch();
     void pauseMonitor();
     void resumeMonitor(int milliseconds = monitorInterval);
     quint32 blockMidiControl() override;
@@ -181,8 +183,8 @@ private:
     std::optional<quint32> findChanges();
     std::optional<QByteArray> readChangedPipes();
     bool fetchProbes(int reads);
-    bool noticesPresetSwitch(); // asks for the active slot and reports another one
-    bool hasLeftOpenPreset();   // to be asked before an edit is sent
+    std::optional<bool> hasLoadedPreset(); // nothing when the device does not answer
+    bool hasLeftOpenPreset();              // to be asked before an edit is sent
     void reportOtherPreset();
 
     ConnectResult::Code shakeHands(ConnectResult &result);

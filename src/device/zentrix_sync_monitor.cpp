@@ -58,15 +58,15 @@ quint32 ZentrixSync::monitor()
 std::optional<quint32> ZentrixSync::findChanges()
 {
     m_nextFullPoll.setRemainingTime(monitorInterval);
-    const quint8 preset = m_device.currentPreset;
-    if (!readValue(BoxComValue::CurrentPreset))
-        return {};
     const std::optional<QByteArray> changedPipes = readChangedPipes();
     if (!changedPipes)
         return {};
+    const std::optional<bool> hasLoaded = hasLoadedPreset(); // asked last, right before a Store
+    if (!hasLoaded)
+        return {};
     m_pingTimer.start(pingInterval);
 
-    if (m_device.currentPreset != preset) { // The changed pipes belong to the new preset.
+    if (*hasLoaded) { // The changed pipes belong to the new preset.
         reportOtherPreset();
         return PresetChanged;
     }
@@ -89,10 +89,21 @@ std::optional<QByteArray> ZentrixSync::readChangedPipes()
     return isAnswerLost && m_openPipes ? usedSlots(*m_openPipes) : reply->data;
 }
 
-bool ZentrixSync::noticesPresetSwitch()
+// Since it was last asked. When the active slot was loaded again, its number stays the same, but
+// the device no longer has the changes that the editor knows of.
+std::optional<bool> ZentrixSync::hasLoadedPreset()
 {
     const quint8 preset = m_device.currentPreset;
-    if (!readValue(BoxComValue::CurrentPreset) || m_device.currentPreset == preset)
+    const bool wasModified = m_device.modified;
+    if (!readValue(BoxComValue::CurrentPreset) ||
+        (wasModified && !readValue(BoxComValue::Modified)))
+        return {};
+    return m_device.currentPreset != preset || m_device.modified != wasModified;
+}
+
+bool ZentrixSync::noticesPresetSwitch()
+{
+    if (!hasLoadedPreset().value_or(false))
         return false;
     reportOtherPreset();
     return true;

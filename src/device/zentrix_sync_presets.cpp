@@ -318,6 +318,9 @@ quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
         heads.push_back(reply->read<port_t, pipe_id_t>());
     }
 
+    // A preset that was loaded meanwhile must not get into the open one.
+    if (noticesPresetSwitch())
+        return PresetChanged;
     for (const auto &[id, pipe] : pipes)
         emit pipeChanged(id, pipe);
     for (const auto &[list, head] : heads)

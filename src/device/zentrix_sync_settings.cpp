@@ -70,6 +70,7 @@ bool ZentrixSync::saveDevice(int slot, bool isEmpty)
         return false;
     if (!isConnected() || !transact(request::storePreset(slot), longWait))
         return false;
+    readValue(BoxComValue::Modified); // Storing clears it, which must not look like a load.
     const quint32 bit = 1u << slot % 32;
     m_device.storedPresetMask &= ~bit;
     if (!isEmpty)

@@ -75,7 +75,10 @@ void PresetSwitchTest::noticesActiveSlotLoadedAgain_data()
     }) << true;
     QTest::newRow("only a parameter changed") << Action([](PlayedPreset &preset) {
         preset.document.toggleBypass(preset.document.index(0, 1));
-    }) << false;
+    }) << true;
+    QTest::newRow("only a mapping added")
+        << Action([](PlayedPreset &preset) { preset.document.mapParameter(1, 7, {}); }) << true;
+    QTest::newRow("nothing changed") << Action([](PlayedPreset &) {}) << false;
 }
 
 void PresetSwitchTest::noticesActiveSlotLoadedAgain()
@@ -98,10 +101,15 @@ void PresetSwitchTest::noticesActiveSlotLoadedAgain()
 void PresetSwitchTest::writesNothingIntoOtherPreset_data()
 {
     QTest::addColumn<Action>("action");
+    QTest::addColumn<int>("slot");
 
-    const auto row = [](const char *name, Action action) { QTest::newRow(name) << action; };
+    const auto row = [](const char *name, Action action, int slot = otherSlot) {
+        QTest::newRow(name) << action << slot;
+    };
     row("new row", [](PlayedPreset &preset) { addRows(preset.document, {"Input > Output"}); });
-    row("mapping", [](PlayedPreset &preset) { preset.document.mapParameter(1, 7, {}); });
+    const Action addMapping = [](PlayedPreset &preset) { preset.document.mapParameter(1, 7, {}); };
+    row("mapping", addMapping);
+    row("mapping, active slot again", addMapping, activeSlot);
     row("port name", [](PlayedPreset &preset) { preset.sync.setPortName(PortDir::Input, 0, "A"); });
     row("comments", [](PlayedPreset &preset) { preset.sync.setAnnotations({}); });
     row("store", [](PlayedPreset &preset) { QVERIFY(!preset.sync.saveDevice(activeSlot, false)); });
@@ -110,14 +118,16 @@ void PresetSwitchTest::writesNothingIntoOtherPreset_data()
 void PresetSwitchTest::writesNothingIntoOtherPreset()
 {
     QFETCH(const Action, action);
+    QFETCH(const int, slot);
     PlayedPreset preset;
     QVERIFY(preset.prepare());
-    preset.loadAtDevice(otherSlot);
+    preset.document.mapParameter(1, 8, {});
+    preset.loadAtDevice(slot);
     preset.zentrix.device.takeRequests();
     action(preset);
 
     QVERIFY(std::ranges::none_of(preset.zentrix.device.takeRequests(), changesPreset));
-    QCOMPARE(preset.switches, QList{otherSlot});
+    QCOMPARE(preset.switches, QList{slot});
     QCOMPARE(preset.sync.status(), Status::OutOfStep);
     QVERIFY(preset.zentrix.errors.empty());
 }
