@@ -96,6 +96,7 @@ public:
     // Whole presets: zentrix_sync_presets.cpp
     bool upload(const MidiPipes &pipes, const MidiMappings &mappings, int &error);
     Download download(int preset) override;
+    bool playsMappings(const MidiMappings &mappings); // asks for each of them
 
     // Edits of the open preset, for its stores to report: zentrix_synchronizer.cpp
     MidiPipes::IListener &pipesListener() { return m_synchronizer.pipesListener(); }

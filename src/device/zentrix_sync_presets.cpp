@@ -275,6 +275,25 @@ int ZentrixSync::readPreset(HeapPipes &pipes, int preset)
     return isCancelledByUser ? 0 : error;
 }
 
+bool ZentrixSync::playsMappings(const MidiMappings &mappings)
+{
+    const auto isPlayed = [&](std::uint16_t id) {
+        const auto reply = transact(request::readMapping(id));
+        if (!reply)
+            return false;
+        ParamMapping mapping, played = std::get<1>(reply->read<quint16, ParamMapping>());
+        mappings.getEntry(id, mapping);
+        return played.next() == mapping.next() && played.isSameMapping(mapping);
+    };
+    for (int slot = 0; slot < MidiMappings::slotCount; ++slot) {
+        const auto reply = transact(request::readMappingHead(slot));
+        if (!reply || std::get<1>(reply->read<quint8, quint16>()) != mappings.getListHead(slot) ||
+            !std::ranges::all_of(mappings.linkedRecords(slot), isPlayed))
+            return false;
+    }
+    return true;
+}
+
 bool ZentrixSync::holdsPreset(int slot)
 {
     const auto reply = transact(request::readValue(BoxComValue::IsPresetStored, slot));

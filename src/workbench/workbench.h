@@ -100,6 +100,8 @@ signals:
 
 private:
     void connectDevice();
+    bool playsMappingsAndTexts();
+    bool makeDevicePlayDocument();
     void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);
     void markUnmodified();
     void onDocumentEdited();

@@ -213,11 +213,41 @@ Result<> Workbench::deviceLoad(int slot)
     return takeDevicePreset();
 }
 
+// The device reports changed pipes by itself, but no mappings, names and comments.
+bool Workbench::playsMappingsAndTexts()
+{
+    PortNames names;
+    if (!m_sync.playsMappings(m_document.getMappings()) ||
+        !m_sync.downloadPresetPortNames(names, activePreset))
+        return false;
+    const bool hasNames = !m_sync.hasCapability(ISync::DevicePortNames) ||
+                          names == m_document.getPortNames(PresetNames);
+    return hasNames && (!m_sync.hasCapability(ISync::Comments) ||
+                        encodeAnnotations(m_sync.downloadAnnotations(activePreset)) ==
+                            encodeAnnotations(m_document.getAnnotations()));
+}
+
+// A device that has loaded its active slot again lacks what was edited since. Sending the document
+// cuts what is sounding.
+bool Workbench::makeDevicePlayDocument()
+{
+    const bool wasModified = m_sync.device().modified;
+    m_sync.requestValue(BoxComValue::Modified);
+    const bool hasLostEdits = wasModified && !m_sync.device().modified;
+    if (m_sync.noticesPresetSwitch()) // to another slot
+        return false;
+    m_sync.setModified(true); // The next load clears it, and shows by that.
+    if (!hasLostEdits && playsMappingsAndTexts())
+        return true;
+    return !m_sync.noticesPresetSwitch() && uploadDocument() && playsMappingsAndTexts();
+}
+
 Result<> Workbench::deviceStore(int slot)
 {
     const DeviceState &device = m_sync.device();
     // The device stores what it plays. It may have left the open preset while the user was asked.
-    const bool isStored = isInStep() && m_sync.saveDevice(slot, m_document.isEmpty()) &&
+    const bool isStored = isInStep() && makeDevicePlayDocument() &&
+                          m_sync.saveDevice(slot, m_document.isEmpty()) &&
                           m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
                                                   device.usbIdOverride, device.devicePortNames);
     if (!isStored)

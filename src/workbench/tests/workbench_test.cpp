@@ -56,6 +56,7 @@ private slots:
     void worksOnAfterLostLink();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
+    void storesEditsThatDeviceHasLost();
     void keepsDefaultPortNamesOffline();
     void stopsProbesOfFormerPreset();
 };
@@ -112,6 +113,31 @@ void WorkbenchTest::takesActiveSlotAfterRestore()
     QCOMPARE(at.document.getDescription(), "Lead");
     QCOMPARE(at.document.table().getColumnCount(0), 3);
     QCOMPARE(at.difference(), "");
+}
+
+// A Program Change has made the device load its active slot again.
+void WorkbenchTest::storesEditsThatDeviceHasLost()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    PortNames names;
+    names.of(PortDir::Output, 2) = "LEAD";
+    at.document.mapParameter(transpose, 7, {});
+    at.document.setPortNames(PresetNames, names, true);
+    QVERIFY(at.document.addComment(at.document.index(0, 0), "Second verse", true));
+    const PresetContent edited = at.document.content();
+    at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
+
+    QVERIFY(at.bench.deviceStore(1));
+    QVERIFY(at.bench.deviceLoad(1));
+    QCOMPARE(difference(at.document.content().store, edited.store), "");
+    QCOMPARE(at.document.getPortNames(PresetNames), names);
+    QCOMPARE(at.document.getAnnotations(), edited.comments);
+
+    at.zentrix.device.takeRequests();
+    QVERIFY(at.bench.deviceStore(1));
+    const auto requests = at.zentrix.device.takeRequests();
+    QCOMPARE(std::ranges::count(requests, Opcode::WritePipe, &BoxComMessage::opcode), 0);
 }
 
 void WorkbenchTest::keepsDefaultPortNamesOffline()
