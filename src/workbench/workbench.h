@@ -100,6 +100,7 @@ signals:
 
 private:
     void connectDevice();
+    bool sendTexts();
     bool playsMappingsAndTexts();
     bool makeDevicePlayDocument();
     void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);

@@ -193,16 +193,27 @@ Result<> Workbench::uploadDocument()
 {
     if (!m_sync.isConnected())
         return {};
+    if (!hasPlacesFor(m_sync.device(), m_document))
+        return failed(tr("The preset is too large for the connected Zentrix!"));
     int error = 0;
     if (!m_sync.upload(m_document.getPipes(), m_document.getMappings(), error))
         return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(error));
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < portCount; ++port)
-            m_sync.setPortName(direction, port,
-                               m_document.getPortName(PresetNames, direction, port));
-    }
-    m_sync.setAnnotations(m_document.getAnnotations());
+    if (!sendTexts())
+        return failed(tr("The port names and comments couldn't be sent to Zentrix!"));
     return {};
+}
+
+// Ends at the first refusal: the device may have left the preset that the texts are for.
+bool Workbench::sendTexts()
+{
+    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
+        for (port_t port = 0; port < portCount; ++port) {
+            if (!m_sync.setPortName(direction, port,
+                                    m_document.getPortName(PresetNames, direction, port)))
+                return false;
+        }
+    }
+    return m_sync.setAnnotations(m_document.getAnnotations());
 }
 
 Result<> Workbench::deviceLoad(int slot)

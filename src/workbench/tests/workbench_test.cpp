@@ -57,6 +57,9 @@ private slots:
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
+    void storesNoPresetThatIsLoadedMeanwhile();
+    void storesNothingThatWasRefused_data();
+    void storesNothingThatWasRefused();
     void keepsDefaultPortNamesOffline();
     void stopsProbesOfFormerPreset();
 };
@@ -138,6 +141,48 @@ void WorkbenchTest::storesEditsThatDeviceHasLost()
     QVERIFY(at.bench.deviceStore(1));
     const auto requests = at.zentrix.device.takeRequests();
     QCOMPARE(std::ranges::count(requests, Opcode::WritePipe, &BoxComMessage::opcode), 0);
+}
+
+void WorkbenchTest::storesNoPresetThatIsLoadedMeanwhile()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    at.document.mapParameter(transpose, 7, {});
+    const auto load = [&at] {
+        at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
+    };
+    load();
+    connect(&at.bench.sync(), &ZentrixSync::progressChanged, &at.bench, load); // while it is sent
+    QVERIFY(!at.bench.deviceStore(3));
+    at.zentrix.device.with(
+        [](SimulatedMemory &memory) { QCOMPARE(memory.stored(3).store.usedCount(), 1); });
+}
+
+void WorkbenchTest::storesNothingThatWasRefused_data()
+{
+    QTest::addColumn<int>("pipeCapacity"); // of the device
+    QTest::addColumn<QString>("portName");
+    QTest::newRow("too many pipes") << 4 << "LEAD";
+    QTest::newRow("too long a name") << 256 << QString(33, 'x');
+}
+
+void WorkbenchTest::storesNothingThatWasRefused()
+{
+    QFETCH(const int, pipeCapacity);
+    QFETCH(const QString, portName);
+    Bench at;
+    addRows(at.document, {"Input > Transpose > Output", "Input > Output"});
+    PresetContent preset = at.document.content();
+    preset.portNames[PresetNames].of(PortDir::Input, 0) = portName;
+    at.bench.installDocument(preset, {});
+    at.zentrix.device.with([pipeCapacity](SimulatedMemory &memory) {
+        memory.values[BoxComValue::PipeCapacity] = pipeCapacity;
+    });
+    QVERIFY(at.zentrix.connect());
+    QVERIFY(!at.bench.uploadDocument());
+    QVERIFY(!at.bench.deviceStore(1));
+    at.zentrix.device.with(
+        [](SimulatedMemory &memory) { QCOMPARE(memory.stored(1).store.usedCount(), 4); });
 }
 
 void WorkbenchTest::keepsDefaultPortNamesOffline()
