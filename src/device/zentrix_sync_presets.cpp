@@ -260,9 +260,6 @@ ISync::Download ZentrixSync::download(int preset)
 int ZentrixSync::readPreset(HeapPipes &pipes, int preset)
 {
     const PresetContextResetter context(*this, preset);
-    // For a stored slot the active one is not read: the poll would then miss a switch.
-    if (preset == activePreset)
-        readValue(BoxComValue::CurrentPreset);
     if (!writeValue(BoxComValue::BatchState, batch_state::reading))
         return 0;
     int error = PresetReader(*this, pipes).read();

@@ -100,6 +100,7 @@ signals:
 
 private:
     void connectDevice();
+    Result<PresetContent> readActivePreset();
     bool sendTexts();
     bool playsMappingsAndTexts();
     bool makeDevicePlayDocument();

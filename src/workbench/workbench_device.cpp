@@ -131,15 +131,34 @@ void Workbench::renewCurrentDevice(const ZentrixFinder::Zentrix &device)
     releaseAllProbeSlots();
 }
 
-// The pipes come last: with them, device and editor are in step.
+// Somebody who scrolls through the device's presets loads others in the middle of a download, whose
+// parts then do not belong together. Each load clears the flag that is set here.
 Result<PresetContent> Workbench::downloadDevicePreset()
 {
     if (!m_sync.isConnected())
         return failed(tr("No Zentrix device is connected."));
+    constexpr int attempts = 10;
+    for (int i = 0; i < attempts && m_sync.isConnected(); ++i) {
+        m_sync.requestValue(BoxComValue::CurrentPreset);
+        m_sync.requestValue(BoxComValue::Modified);
+        const bool isModified = m_sync.device().modified;
+        m_sync.setModified(true);
+        const Result<PresetContent> preset = readActivePreset();
+        if (m_sync.noticesPresetSwitch())
+            continue;
+        m_sync.setModified(isModified);
+        if (m_sync.isConnected())
+            return preset;
+    }
+    return failed(tr("Connected Zentrix did not return a current preset."));
+}
+
+// The pipes come last: with them, device and editor are in step.
+Result<PresetContent> Workbench::readActivePreset()
+{
     PortNames names;
     if (!m_sync.downloadPresetPortNames(names, activePreset))
         return failed(tr("Couldn't download preset port names!"));
-    m_sync.requestValue(BoxComValue::Modified);
     const QString description = m_sync.presetName(activePreset);
     const ISync::Download pipes = description.isNull() ? failed(0) : m_sync.download(activePreset);
     if (!pipes && pipes.error() != 0)

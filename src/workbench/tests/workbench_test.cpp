@@ -58,6 +58,8 @@ private slots:
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
     void storesNoPresetThatIsLoadedMeanwhile();
+    void takesOnePresetWhileDeviceSwitches_data();
+    void takesOnePresetWhileDeviceSwitches();
     void storesNothingThatWasRefused_data();
     void storesNothingThatWasRefused();
     void keepsDefaultPortNamesOffline();
@@ -156,6 +158,33 @@ void WorkbenchTest::storesNoPresetThatIsLoadedMeanwhile()
     QVERIFY(!at.bench.deviceStore(3));
     at.zentrix.device.with(
         [](SimulatedMemory &memory) { QCOMPARE(memory.stored(3).store.usedCount(), 1); });
+}
+
+void WorkbenchTest::takesOnePresetWhileDeviceSwitches_data()
+{
+    QTest::addColumn<int>("switches");
+    QTest::addColumn<bool>("isTaken");
+    QTest::newRow("once") << 1 << true;
+    QTest::newRow("all the time") << 1000 << false;
+}
+
+void WorkbenchTest::takesOnePresetWhileDeviceSwitches()
+{
+    QFETCH(int, switches);
+    QFETCH(const bool, isTaken);
+    Bench at;
+    QSignalSpy switched(&at.bench, &Workbench::devicePresetSwitched);
+    // Names and description have been read by then, but no pipe.
+    connect(&at.bench.sync(), &ZentrixSync::maximumChanged, &at.bench, [&] {
+        if (switches-- > 0)
+            at.zentrix.device.with(
+                [&](SimulatedMemory &memory) { memory.load(at.bench.sync().currentPreset() ^ 1); });
+    });
+    QCOMPARE(at.takeOver(), isTaken);
+    QCOMPARE(at.bench.isInStep(), isTaken);
+    QCOMPARE(at.document.getDescription(), "");
+    QCOMPARE(at.document.table().getRowCount(), 0);
+    QTRY_VERIFY(!switched.empty()); // The window follows when that did not succeed.
 }
 
 void WorkbenchTest::storesNothingThatWasRefused_data()
