@@ -28,7 +28,12 @@ void Workbench::installDocument(const PresetContent &preset, const QString &file
     releaseAllProbeSlots();
     emit presetAboutToBeExchanged();
     m_undoStack.clear();
-    exchangeWithoutDevice(preset, [&] { m_document.load(preset); });
+    exchangeWithoutDevice(preset, [&] {
+        m_document.load(preset);
+        // Without default port names of its own, a preset keeps the device's after a disconnect.
+        if (preset.portNames[DeviceNames] == PortNames())
+            m_document.applyPortNames(DeviceNames, m_sync.getDevicePortNames());
+    });
     // A client of the local API may still hold any earlier revision.
     m_document.setVersion(m_document.getVersion() + 1);
     m_descriptionModified = false;

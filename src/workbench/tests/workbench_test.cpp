@@ -225,6 +225,11 @@ void WorkbenchTest::keepsDefaultPortNamesOffline()
     QVERIFY(at.takeOver());
     at.bench.disconnectDevice();
     QCOMPARE(at.document.getPortName(DeviceNames, PortDir::Input, 0), "KEYS");
+
+    QVERIFY(at.takeOver());
+    at.bench.installDocument(PresetContent(), {});
+    at.bench.disconnectDevice();
+    QCOMPARE(at.document.getPortName(DeviceNames, PortDir::Input, 0), "KEYS");
 }
 
 void WorkbenchTest::stopsProbesOfFormerPreset()
