@@ -3,6 +3,7 @@
 #include "account/account_log.h"
 #include "account/encoding.h"
 #include "account/service_urls.h"
+#include "account/token_request.h"
 #include "account/token_verifier.h"
 
 namespace zxaccount {
@@ -46,24 +47,35 @@ struct IssuedTokens {
     QJsonObject answer, keySet;
 };
 
-Outcome<IssuedTokens> postGrant(const Config &config, const QJsonObject &grant)
+struct TokenService {
+    QString tokenUrl, keysUrl;
+};
+
+Outcome<TokenService> findTokenService(const Config &config)
 {
     const Outcome<QJsonObject> discovery = discover(config);
     if (!discovery)
         return failed(discovery.error());
-    const QString tokenUrl = discovery->value("token_endpoint").toString();
-    const QString keysUrl = discovery->value("jwks_uri").toString();
-    if (!isTrusted(*discovery, tokenUrl, config) || !isTrusted(*discovery, keysUrl, config))
+    const TokenService service{discovery->value("token_endpoint").toString(),
+                               discovery->value("jwks_uri").toString()};
+    if (!isTrusted(*discovery, service.tokenUrl, config) ||
+        !isTrusted(*discovery, service.keysUrl, config))
         return refuse("invalid_discovery", "Zentrix Editor couldn’t verify the sign-in service. "
                                            "Sign-in stopped to protect your account.");
+    return service;
+}
+
+Outcome<IssuedTokens> postGrant(const TokenService &service, const Config &config,
+                                const QJsonObject &grant)
+{
     const Outcome<QJsonObject> answer =
-        checkResponse(serviceRequest({.url = tokenUrl,
+        checkResponse(serviceRequest({.url = service.tokenUrl,
                                       .method = "POST",
                                       .body = formOf(grant),
                                       .contentType = "application/x-www-form-urlencoded"}));
     if (!answer)
         return failed(answer.error());
-    return get(keysUrl).map([&](const QJsonObject &keySet) {
+    return get(service.keysUrl).map([&](const QJsonObject &keySet) {
         return IssuedTokens{config.authIssuer, *answer, keySet};
     });
 }
@@ -191,7 +203,11 @@ Outcome<> OpenAccount::exchangePendingGrant()
 Outcome<> OpenAccount::requestTokens(const QJsonObject &grant)
 {
     logEvent(LogArea::exchange, LogOutcome::accepted, LogReason::pending_operation);
-    const Outcome<IssuedTokens> tokens = postGrant(client.config(), grant);
+    const Outcome<TokenService> service = findTokenService(client.config());
+    if (!service)
+        return failed(service.error());
+    const std::shared_lock untilSaved(tokenRequests);
+    const Outcome<IssuedTokens> tokens = postGrant(*service, client.config(), grant);
     if (!tokens)
         return failed(tokens.error());
     const Outcome<QJsonObject> state = withTokens(context.state, *tokens, client.config());

@@ -1,4 +1,6 @@
+#include "account/account_store.h"
 #include "account/secret_store.h"
+#include "account/service_request.h"
 #include "core/http.h"
 #include "product.h"
 #include "sqlite/database.h"
@@ -23,10 +25,13 @@ private slots:
     void endsDuringATokenRenewal();
     void endsDuringAnUploadAndWithAHangingKeyring();
     void endsWhileAnotherProgramLocksTheQueue();
+    void savesATokenThatComesLate();
     void isStillSignedIn();
 
 private:
     void startEditor();
+    void closeWindow();
+    void awaitEnd(std::chrono::milliseconds limit);
     void closeEditor();
     sqlite::Database openQueue() const;
     qint64 runsWithQueuedEvents() const;
@@ -36,7 +41,7 @@ private:
     const std::unique_ptr<zxaccount::SecretStore> m_secrets = zxaccount::createPlatformSecrets();
     const zxaccount::Config m_config = zxaccount::defaultConfig();
     const zxaccount::Client m_account{m_config, *m_secrets};
-    Gate m_tokenAnswer;
+    Gate m_tokenAnswer, m_lateTokenAnswer;
     AccountService m_accounts{portOf(product::accountSite)};
     WebHost m_webHost{LoopbackServer::Plain, portOf(product::updateSite)};
     Collector m_collector{KeyPair("keys/telemetry.pem"), LoopbackServer::Plain,
@@ -55,14 +60,25 @@ void SilentHostsTest::startEditor()
     QCOMPARE(Desktop::windowCount(), 1);
 }
 
-// Sooner than the last upload would give up by itself
-void SilentHostsTest::closeEditor()
+void SilentHostsTest::closeWindow()
 {
     QVERIFY(Desktop::press("ctrl+q", "Zentrix Editor$"));
-    QVERIFY(m_editor.waitForFinished(HttpClientOptions().readTimeout.count() * 9 / 10));
+    EVENTUALLY(Desktop::windowCount() == 0);
+}
+
+void SilentHostsTest::awaitEnd(std::chrono::milliseconds limit)
+{
+    QVERIFY(m_editor.waitForFinished(int(limit.count())));
     QCOMPARE(m_editor.exitStatus(), QProcess::NormalExit);
     QCOMPARE(m_editor.exitCode(), 0);
     QVERIFY(!QFile::exists(m_desktop.discoveryRecord()));
+}
+
+// Sooner than the last upload would give up by itself
+void SilentHostsTest::closeEditor()
+{
+    closeWindow();
+    awaitEnd(HttpClientOptions().readTimeout * 9 / 10);
 }
 
 sqlite::Database SilentHostsTest::openQueue() const
@@ -96,7 +112,8 @@ void SilentHostsTest::endsDuringATokenRenewal()
     const auto answerTooLate = qScopeGuard([this] { m_tokenAnswer.open(); });
     startEditor();
     QVERIFY(m_tokenAnswer.waitForArrivals());
-    closeEditor();
+    closeWindow();
+    awaitEnd(zxaccount::ServiceRequest().timeout * 9 / 10); // sooner than the request gives up
     QCOMPARE(runsWithQueuedEvents(), 1);
 }
 
@@ -117,6 +134,20 @@ void SilentHostsTest::endsWhileAnotherProgramLocksTheQueue()
     sqlite::Database queue = openQueue();
     EVENTUALLY(queue.execute("BEGIN IMMEDIATE"));
     closeEditor();
+}
+
+// Later than the editor waits for anything else
+void SilentHostsTest::savesATokenThatComesLate()
+{
+    m_accounts.intercept("token", [this](auto &) { m_lateTokenAnswer.pass(); });
+    startEditor();
+    QVERIFY(m_lateTokenAnswer.waitForArrivals());
+    closeWindow();
+    QTest::qSleep(1500);
+    m_lateTokenAnswer.open();
+    awaitEnd(std::chrono::milliseconds(patience));
+    const auto stored = zxaccount::AccountStore(m_config).load(*m_secrets);
+    QCOMPARE(stored->state["refresh_token"], m_accounts.installation().refreshToken);
 }
 
 void SilentHostsTest::isStillSignedIn()
