@@ -2,6 +2,8 @@
 
 #include <QDateTime>
 
+#include <sys/file.h>
+
 namespace {
 
 constexpr qint64 unusedKeySeconds = 3600;
@@ -45,7 +47,11 @@ bool inTransaction(sqlite::Database &database, const auto &change)
 
 bool TelemetryQueue::open(const QString &path, const QByteArray &wrappedKey, EarlierEvents earlier)
 {
-    m_database = sqlite::Database(path, sqlite::Database::Access::Create);
+    m_lock.setFileName(path + ".lock");
+    if (!m_lock.open(QFile::WriteOnly))
+        return false;
+    const bool ownsFile = flock(m_lock.handle(), LOCK_EX | LOCK_NB) == 0;
+    m_database = sqlite::Database(ownsFile ? path : ":memory:", sqlite::Database::Access::Create);
     if (!m_database.isOpen())
         return false;
     m_database.setBusyTimeout(std::chrono::seconds(5));
@@ -89,6 +95,12 @@ bool TelemetryQueue::remove(const std::vector<qint64> &ids)
         return run(m_database, "DELETE FROM telemetry WHERE rowid = ?", id);
     };
     return inTransaction(m_database, [&] { return std::ranges::all_of(ids, removeRow); });
+}
+
+void TelemetryQueue::clear()
+{
+    const std::lock_guard lock(m_mutex);
+    run(m_database, "DELETE FROM telemetry");
 }
 
 void TelemetryQueue::touchKey()

@@ -67,11 +67,15 @@ void EditorTelemetry::wrapUp(std::chrono::milliseconds timeLeft)
     // Half of the time is kept for the collector's answer: an unconfirmed batch is sent again.
     m_sendingEnds = Clock::now() + timeLeft / 2;
     // This thread stores the waiting events itself: the worker may hang in an upload. Not with the
-    // switch off: they could slip into the batch of switching it off, and the next run drops them.
+    // switch off: they could slip into the batch of switching it off, and are dropped anyway.
     if (m_isEnabled)
         std::ranges::for_each(m_writes, &std::shared_future<void>::wait);
     triggerSending();
-    m_worker.start([this] { m_queue.cleanup(); });
+    m_worker.start([this, enabled = m_isEnabled] {
+        if (!enabled) // another editor may have switched sending on for the next run
+            m_queue.clear();
+        m_queue.cleanup();
+    });
     m_isReady = false;
 }
 

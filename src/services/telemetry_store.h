@@ -40,7 +40,8 @@ public:
     // A store that is not ready drops the event.
     void recordEvent(const QString &name, const QVariantMap &properties);
     // Stores what is recorded and starts the last upload; the store is then no longer ready. The
-    // process may end `timeLeft` later: what has not gone out by then waits for the next run.
+    // process may end `timeLeft` later: what has not gone out by then waits for the next run, or is
+    // dropped with the switch off.
     void wrapUp(std::chrono::milliseconds timeLeft);
 
 private:

@@ -16,12 +16,11 @@ const QUuid installation("{00112233-4455-6677-8899-aabbccddfbff}");
 // Runs of the editor, one after the other, with one store and one collector.
 struct Runs {
     // Returns when the first upload of the run is over.
-    bool start(bool enabled = true)
+    bool start(bool enabled = true) { return open(telemetry.emplace(), enabled) && nextWait() > 0; }
+    bool open(EditorTelemetry &editor, bool enabled) const
     {
-        telemetry.emplace();
-        return telemetry->open({collector.origin(), {collector.publicKey()}}, enabled, path,
-                               installation) &&
-               nextWait() > 0;
+        return editor.open({collector.origin(), {collector.publicKey()}}, enabled, path,
+                           installation);
     }
     void end() { telemetry.reset(); }
 
@@ -71,6 +70,7 @@ private slots:
     void eventDuringAnUploadRepeatsNothing();
     void sendsNothingAfterTheBatchOfSwitchingOff();
     void eventsOfARunThatIsOffGoOutOnlyInThatRun();
+    void editorsSendOnlyTheirOwnEvents();
     void removesLeftovers();
     void staysClosed();
 };
@@ -213,6 +213,8 @@ void TelemetryStoreTest::eventsOfARunThatIsOffGoOutOnlyInThatRun()
     QVERIFY(runs.start(false));
     runs.record("first run");
     runs.end();
+    QVERIFY(runs.start()); // another editor has switched it on meanwhile
+    runs.end();
     QCOMPARE(runs.collector.requestCount(), 0);
 
     QVERIFY(runs.start(false));
@@ -220,6 +222,31 @@ void TelemetryStoreTest::eventsOfARunThatIsOffGoOutOnlyInThatRun()
     runs.telemetry->setEnabled(true);
     runs.end();
     QCOMPARE(runs.collector.eventNames(), {"second run"});
+}
+
+void TelemetryStoreTest::editorsSendOnlyTheirOwnEvents()
+{
+    Runs runs;
+    QVERIFY(runs.start());
+    runs.record("first");
+    EditorTelemetry second;
+    QVERIFY(runs.open(second, false));
+    second.recordEvent("second", {});
+    runs.timePasses();
+    QCOMPARE(runs.nextWait(), 30);
+    QCOMPARE(runs.collector.eventNames(), {"first"});
+
+    runs.record("first again");
+    {
+        const auto slowCollector = runs.collector.hold();
+        runs.timePasses();
+        second.setEnabled(true);
+        QTRY_COMPARE_WITH_TIMEOUT(runs.collector.requestCount(), 3, patience);
+    }
+    runs.end();
+    QStringList names = runs.collector.eventNames();
+    names.sort();
+    QCOMPARE(names, QStringList({"first", "first again", "second"}));
 }
 
 void TelemetryStoreTest::removesLeftovers()
