@@ -11,7 +11,6 @@ namespace {
 
 constexpr std::chrono::milliseconds shortestPollInterval = 1s, pollInterval = 2s,
                                     syncInterval = 60s;
-constexpr int mostFailuresCounted = 6;
 
 bool isUsersWish(AccountOperations::Kind kind)
 {
@@ -180,7 +179,7 @@ void AccountOperations::applyResult(const Job &job, const Report &report)
 void AccountOperations::applySnapshot(const Outcome<QJsonObject> &snapshot)
 {
     const QJsonObject state = snapshot.value_or(QJsonObject());
-    m_failedSnapshots = snapshot ? 0 : std::min(m_failedSnapshots + 1, mostFailuresCounted);
+    m_hasSnapshot = snapshot.has_value();
     m_followUpDueAt = static_cast<qint64>(state["accountFollowupDue"].toDouble());
     m_state.applyState(state, snapshot ? QString() : snapshot.error().message);
 }
@@ -210,17 +209,15 @@ std::chrono::milliseconds AccountOperations::timeToNextPoll() const
     using std::chrono::milliseconds;
     if (m_watcher->hasChanged())
         return milliseconds(m_earliestPoll.remainingTime());
-    // The watcher can't see that the dialog which held a notice back has closed, or that another
-    // editor has died while signing in.
+    // The watcher can't see that the dialog which held a notice back has closed, that another
+    // editor has died while signing in, or that the keyring has been unlocked.
     const bool isOwed = m_isStartupOwed || m_isSignOutOwed || !m_pendingCheckIn.isEmpty();
-    if (isOwed || m_hasNotice || m_state.signingIn() || !m_watcher->isWatching())
+    if (isOwed || m_hasNotice || m_state.signingIn() || !m_hasSnapshot || !m_watcher->isWatching())
         return pollInterval;
 
     milliseconds wait(m_nextSync.remainingTime());
     if (m_followUpDueAt > 0)
         wait = std::min<milliseconds>(wait, 1s * (m_followUpDueAt - zxaccount::nowSeconds()));
-    if (m_failedSnapshots > 0) // The keyring may be unlocked soon, or never.
-        wait = std::min<milliseconds>(wait, 1s * (1 << m_failedSnapshots));
     return std::max(wait, pollInterval);
 }
 

@@ -92,12 +92,11 @@ private:
     std::atomic<bool> m_cancelRequested = false;
     bool m_isBlocked = true, m_isPaused = false;
     bool m_isStartupOwed = false, m_isSignOutOwed = false;
-    bool m_hasNotice = false;
+    bool m_hasNotice = false, m_hasSnapshot = false;
     QString m_pendingCheckIn; // the generation that it is for
 
     std::optional<AccountWatcher> m_watcher;
-    QTimer m_pollTimer;
+    QTimer m_pollTimer{this};
     QDeadlineTimer m_earliestPoll, m_nextSync;
-    int m_failedSnapshots = 0;  // in a row
     qint64 m_followUpDueAt = 0; // seconds since 1970; 0: never
 };

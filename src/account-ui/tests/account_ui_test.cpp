@@ -313,6 +313,9 @@ private slots:
         EVENTUALLY(editor.operations().start({AccountOperations::Poll})); // as once a minute
         EVENTUALLY(editor.button().toolTip() == sentence::keyringUnavailable);
         QVERIFY(!editor.isSignedIn() && !editor.offersSignIn());
+        QSignalSpy polls(&editor.operations(), &AccountOperations::busyChanged);
+        EVENTUALLY(polls.size() >= 6 && editor.isIdle());
+        QCOMPARE(editor.operations().findChild<QTimer *>()->interval(), 2000);
         account.secrets.isAvailable = true;
         EVENTUALLY(editor.isSignedIn() && editor.isIdle());
 
