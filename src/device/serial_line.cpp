@@ -5,11 +5,21 @@
 
 #include <libserialport.h>
 
+#include <fcntl.h>
+
 namespace {
 
 constexpr unsigned longestWait = 5000;
 
+// Else the browser, and whatever else the editor starts, would keep the port open.
+void hideFromStartedPrograms(const sp_port *port)
+{
+    int file = -1;
+    if (sp_get_port_handle(port, &file) == SP_OK)
+        fcntl(file, F_SETFD, FD_CLOEXEC);
 }
+
+} // namespace
 
 std::shared_ptr<sp_port> copyOf(const sp_port *port)
 {
@@ -22,6 +32,7 @@ std::shared_ptr<SerialLine> SerialLine::open(const sp_port *port, QByteArray &er
 {
     const std::shared_ptr<sp_port> copy = copyOf(port);
     if (copy && sp_open(copy.get(), SP_MODE_READ_WRITE) == SP_OK) {
+        hideFromStartedPrograms(copy.get());
         const auto line = std::make_shared<SerialLine>(copy);
         if (line->prepare())
             return line;

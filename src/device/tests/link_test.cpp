@@ -31,6 +31,7 @@ private slots:
     void waitsForLateAnswers();
     void noticesSilence();
     void opensPortOfHangingDevice();
+    void keepsItsPortFromStartedPrograms();
 };
 
 void LinkTest::knowsFirmware_data()
@@ -226,6 +227,20 @@ void LinkTest::opensPortOfHangingDevice()
     zentrix.ports.refresh();
     const QScopedValueRollback hanging(unreadBytes, 1024);
     QVERIFY(zentrix.ports.open(zentrix.port().port)); // at last
+}
+
+void LinkTest::keepsItsPortFromStartedPrograms()
+{
+    const auto inheritedFiles = [] {
+        QProcess program;
+        program.start("ls", {"/proc/self/fd"});
+        program.waitForFinished();
+        return program.readAll();
+    };
+    LinkedDevice zentrix;
+    const QByteArray before = inheritedFiles();
+    QVERIFY(zentrix.connect());
+    QCOMPARE(inheritedFiles(), before);
 }
 
 QTEST_GUILESS_MAIN(LinkTest)
