@@ -8,6 +8,7 @@
 #include "automation/api_account.h"
 #include "base/path_option.h"
 #include "catalog/parameter_catalog.h"
+#include "core/user_folders.h"
 #include "model/pipes/edit_values.h"
 #include "product.h"
 #include "product_keys.h"
@@ -116,6 +117,7 @@ void prepareParameterBrowser() { ParameterPickerModel::prepare(ParameterCatalog:
 
 int main(int argc, char *argv[])
 {
+    ignoreRelativeUserFolders();
     std::signal(SIGPIPE, SIG_IGN);        // a broken connection is a failed write, not the end
     std::optional<ExitDeadline> deadline; // outlives all else
     qInstallMessageHandler(writeMessage);

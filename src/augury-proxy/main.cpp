@@ -1,4 +1,5 @@
 #include "augury-proxy/program.h"
+#include "core/user_folders.h"
 
 #include <QCoreApplication>
 
@@ -6,6 +7,7 @@
 
 int main(int argc, char *argv[])
 {
+    ignoreRelativeUserFolders();
     const QCoreApplication application(argc, argv);
     return zxaugury::runAugury(zxaccount::defaultConfig(), {}, std::cin, std::cout);
 }

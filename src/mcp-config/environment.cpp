@@ -21,8 +21,10 @@ std::string executableDir()
 
 std::string environmentValue(const std::string &name)
 {
-    const char *value = std::getenv(name.c_str());
-    return value ? value : "";
+    const char *const set = std::getenv(name.c_str());
+    const std::string value = set ? set : "";
+    const bool namesUserFolder = name.starts_with("XDG_"); // counts only as an absolute path
+    return namesUserFolder && !value.starts_with('/') ? "" : value;
 }
 
 std::string joinPath(const std::string &base, const std::string &name)

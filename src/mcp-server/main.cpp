@@ -1,3 +1,4 @@
+#include "core/user_folders.h"
 #include "mcp-server/dispatcher.h"
 
 #include <QCoreApplication>
@@ -6,6 +7,7 @@
 
 int main(int argc, char *argv[])
 {
+    ignoreRelativeUserFolders();
     const QCoreApplication application(argc, argv);
     QCoreApplication::setOrganizationName("Vornik");
     QCoreApplication::setApplicationName("Zentrix MCP Proxy");

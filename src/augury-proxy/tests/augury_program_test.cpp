@@ -105,6 +105,19 @@ private slots:
         QTEST(QString(program.readAll()), "output");
     }
 
+    void makesNoFolderOfAnUnexpandedVariable()
+    {
+        const QTemporaryDir home;
+        Program program("env", {"--chdir=" + home.path(), "HOME=" + home.path(),
+                                "XDG_DATA_HOME=${XDG_DATA_HOME}",
+                                QFileInfo(installed).absoluteFilePath()});
+        program.say(toolCall("signed out"));
+        QVERIFY(!program.nextResponse().isEmpty());
+        QCOMPARE(
+            QDir(home.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
+            {".local"});
+    }
+
     void survivesClosedOutput()
     {
         int ends[2];

@@ -144,7 +144,8 @@ private slots:
     {
         ConfiguratorHome home;
         home.variables["XDG_RUNTIME_DIR"] = "/run/1";
-        home.variables["XDG_DATA_HOME"] = "";
+        home.variables["XDG_DATA_HOME"] = "${XDG_DATA_HOME}"; // a client has not expanded it
+        home.variables["DBUS_SESSION_BUS_ADDRESS"] = "";
         putFile(home.filePath(".cursor/mcp.json"), "broken: it must not stop the others");
         for (const char *folder : {".config/Claude", ".gemini"})
             QDir(home.path()).mkpath(folder);
