@@ -72,6 +72,7 @@ constexpr DeviceValue values[] = {
     {V::LastStoredPreset,            D::InApplication, {1, 11, 11}, keep<&S::lastStoredPreset>},
     {V::StoredPresetMask,            D::InApplication, {1, 11, 12}, keep<&S::storedPresetMask>},
     {V::UsbIdOverride,               D::InApplication, {1, 14, 0},  keep<&S::usbIdOverride>},
+    {V::MidiControlBlock,            D::Never,         {},          keep<&S::midiControlBlocked>},
     {V::FlashChunkSize,              D::Never,         {},          keep<&S::flashChunkSize>},
 };
 // clang-format on

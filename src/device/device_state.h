@@ -34,6 +34,7 @@ struct DeviceState {
     quint8 currentPreset = 0;
     bool modified = false;
     quint32 presetError = 0, batchState = 0;
+    bool midiControlBlocked = false; // by the editor
     quint16 presetPipeCount = 0, presetMappingCount = 0;
     quint8 presetPortCount = 0;
     PortNames presetPortNames;

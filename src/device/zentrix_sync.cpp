@@ -123,6 +123,9 @@ bool ZentrixSync::transactAll(const std::vector<BoxComMessage> &requests, int mi
 
 void ZentrixSync::disconnectPorts()
 {
+    // The link may end over a single refusal: the device then plays on. Nobody awaits its answer.
+    if (m_device.midiControlBlocked)
+        m_protocol.send(request::writeValue(BoxComValue::MidiControlBlock, 0));
     const CommHandle ports[] = {m_transport.input(), m_transport.output()};
     m_transport.unbind(); // A port that is in use does not close.
     for (const CommHandle &port : ports) {

@@ -153,12 +153,14 @@ signals:
 private:
     friend class ZentrixSynchronizer;
     class FirmwareWriter;
+    class MidiControlPause;
     class MonitorPause;
     class PresetContextResetter;
     class PresetTransfer;
     class PresetReader;
     class PresetWriter;
     class ScopedAnimateLeds;
+    class SlotRestorer;
 
     // In milliseconds. The long wait is for requests that write the device's flash memory.
     static constexpr int usualWait = 1000, longWait = 4000;
@@ -204,7 +206,7 @@ private:
     int readPreset(HeapPipes &pipes, int preset); // gives the error of download
     void readPresetTexts();
     quint32 resyncPipes(const QByteArray &changedSlots); // PollResult
-    bool restorePreset(int slot, const ZentrixDump &dump);
+    std::set<int> restorePresets(const ZentrixDump &dump); // gives the slots that failed
     bool restoreSettings(const DeviceSettings &settings);
     bool chooseProbeFormat();
     bool resetProbes();                       // in the editor and on the device

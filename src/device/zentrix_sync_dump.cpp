@@ -1,4 +1,5 @@
-#include "device/zentrix_sync.h"
+#include "device/zentrix_sync_scopes.h"
+#include "model/text_limits.h"
 
 #include <QScopedValueRollback>
 
@@ -40,6 +41,104 @@ std::vector<int> restoringOrder(int presetCount, int lastStored)
 }
 
 } // namespace
+
+// Restores one preset of a dump; a slot that the dump lacks becomes empty. The device stores what
+// it plays, and a Program Change may make it load something else at any time.
+class ZentrixSync::SlotRestorer
+{
+public:
+    SlotRestorer(ZentrixSync &sync, const ZentrixDump &dump, int slot)
+        : m_sync(sync), m_dump(dump), m_slot(slot)
+    {
+        if (slot < static_cast<int>(dump.presets.size()))
+            m_preset = dump.presets[slot];
+    }
+
+    bool restore()
+    {
+        constexpr int attempts = 6;
+        std::optional<bool> isRestored;
+        for (int left = attempts; left > 0 && !isRestored && m_sync.isLinkOpen(); --left)
+            isRestored = tryToRestore(left > 1);
+        return isRestored.value_or(false);
+    }
+
+private:
+    // Nothing: the device has loaded a preset meanwhile. A firmware that drops the mark by itself
+    // must not fail for ever: without `needsMark`, only another active slot counts.
+    std::optional<bool> tryToRestore(bool needsMark)
+    {
+        const quint8 active = activeSlot();
+        mark();
+        const bool hasPipes = writePipes();
+        bool isWhole = hasPipes && writeTexts();
+        if (needsMark ? !isMarked() : activeSlot() != active)
+            return {};
+        if (!hasPipes) // the slot keeps what it had
+            return false;
+
+        isWhole &= writeName(PortDir::Output, markedPort);
+        isWhole &= m_sync.saveDevice(m_slot, !m_preset.pipes);
+        if (const quint8 now = activeSlot(); now != active && now != m_slot)
+            return {};
+        const DeviceSettings &settings = m_dump.settings;
+        const quint32 usbId = settings.usbVendorId << 16 | settings.usbProductId;
+        return m_sync.saveExtendedInfo(m_preset.name, m_dump.deviceName, usbId,
+                                       m_dump.devicePortNames) &&
+               isWhole;
+    }
+
+    quint8 activeSlot()
+    {
+        m_sync.readValue(BoxComValue::CurrentPreset);
+        return m_sync.m_device.currentPreset;
+    }
+
+    // A preset that is loaded brings its own port names, also when its slot was active before.
+    void mark() { m_sync.setPortName(PortDir::Output, markedPort, markName); }
+    bool isMarked()
+    {
+        const int block = portNameCount - 1;
+        return !m_sync.hasCapability(DevicePortNames) ||
+               (m_sync.transact(request::readBlock(BoxComValue::PresetPortNames, block)) &&
+                m_sync.m_device.presetPortNames.of(PortDir::Output, markedPort) == markName);
+    }
+
+    bool writePipes()
+    {
+        int error = 0;
+        return m_sync.transact(request::clearPipes()) &&
+               m_sync.transact(request::clearMappings()) &&
+               (!m_preset.pipes || m_sync.upload(*m_preset.pipes, *m_preset.pipes, error));
+    }
+
+    // All but the marked name
+    bool writeTexts()
+    {
+        bool isWhole = m_sync.setAnnotations(m_preset.annotations);
+        for (port_t port = 0; port < portCount; ++port) {
+            isWhole &= writeName(PortDir::Input, port);
+            isWhole &= port == markedPort || writeName(PortDir::Output, port);
+        }
+        return isWhole;
+    }
+
+    // In place of a name that is too long, the one of another preset must not stay.
+    bool writeName(PortDir direction, port_t port)
+    {
+        const QString &name = m_preset.portNames.of(direction, port);
+        const bool fits = fitsInUtf8Bytes(name, longestName);
+        return m_sync.setPortName(direction, port, fits ? name : QString()) && fits;
+    }
+
+    static constexpr port_t markedPort = portCount - 1;
+    static constexpr auto markName = "(restoring)";
+
+    ZentrixSync &m_sync;
+    const ZentrixDump &m_dump;
+    const int m_slot;
+    ZentrixDump::Preset m_preset;
+};
 
 DeviceSettings ZentrixSync::deviceSettings() const
 {
@@ -105,10 +204,7 @@ int ZentrixSync::importDump(std::set<int> &failedPresets, std::set<int> &failedM
     const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
     const int tunings =
         static_cast<int>(m_device.microtunings.size()); // now: a lost link empties the list
-    for (const int slot : restoringOrder(m_device.presetCount, dump.settings.lastStoredPreset)) {
-        if (!restorePreset(slot, dump))
-            failedPresets.insert(slot);
-    }
+    failedPresets = restorePresets(dump);
     const bool hasSettings = restoreSettings(dump.settings);
     for (int slot = 0; slot < tunings; ++slot) {
         const bool isKnown = slot < static_cast<int>(dump.microtunings.size());
@@ -122,28 +218,15 @@ int ZentrixSync::importDump(std::set<int> &failedPresets, std::set<int> &failedM
            (failedMicrotunings.empty() ? 0 : Microtunings);
 }
 
-// A slot that the dump lacks becomes empty.
-bool ZentrixSync::restorePreset(int slot, const ZentrixDump &dump)
+std::set<int> ZentrixSync::restorePresets(const ZentrixDump &dump)
 {
-    const bool isKnown = slot < static_cast<int>(dump.presets.size());
-    const ZentrixDump::Preset preset = isKnown ? dump.presets[slot] : ZentrixDump::Preset();
-    int error = 0;
-    const bool isWritten = transact(request::clearPipes()) &&
-                           (preset.pipes ? upload(*preset.pipes, *preset.pipes, error)
-                                         : transact(request::clearMappings()).has_value());
-    if (!isWritten) // the slot keeps what it had
-        return false;
-
-    bool isRestored = true;
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < portCount; ++port)
-            isRestored &= setPortName(direction, port, preset.portNames.of(direction, port));
+    const MidiControlPause pause(*this);
+    std::set<int> failures;
+    for (const int slot : restoringOrder(m_device.presetCount, dump.settings.lastStoredPreset)) {
+        if (!SlotRestorer(*this, dump, slot).restore())
+            failures.insert(slot);
     }
-    isRestored &= setAnnotations(preset.annotations);
-    isRestored &= saveDevice(slot, !preset.pipes);
-    const quint32 usbId = dump.settings.usbVendorId << 16 | dump.settings.usbProductId;
-    isRestored &= saveExtendedInfo(preset.name, dump.deviceName, usbId, dump.devicePortNames);
-    return isRestored;
+    return failures;
 }
 
 bool ZentrixSync::restoreSettings(const DeviceSettings &settings)

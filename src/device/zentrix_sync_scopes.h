@@ -54,6 +54,21 @@ private:
     const Annotations m_annotations;
 };
 
+// While it lives, no MIDI changes the pipes that the device plays.
+class ZentrixSync::MidiControlPause
+{
+public:
+    explicit MidiControlPause(ZentrixSync &sync) : m_sync(sync)
+    {
+        sync.writeValue(BoxComValue::MidiControlBlock, 1);
+    }
+    ~MidiControlPause() { m_sync.writeValue(BoxComValue::MidiControlBlock, 0); }
+    Q_DISABLE_COPY_MOVE(MidiControlPause)
+
+private:
+    ZentrixSync &m_sync;
+};
+
 // Stops the poll while a batch of requests runs. The next poll follows within 30 ms of its end.
 class ZentrixSync::MonitorPause
 {

@@ -123,10 +123,25 @@ void SimulatedMemory::perform(const std::function<void(MidiPipeline &)> &action)
 {
     if (!std::exchange(m_isChecked, true))
         m_player.pipeline().validate();
+    const MidiPipes before = m_live->store;
     m_live->store.takeDirty();
     m_player.advance(now());
     action(m_player.pipeline());
-    changedPipes |= m_live->store.takeDirty();
+    const auto changed = m_live->store.takeDirty();
+    if (values[V::MidiControlBlock] == 0)
+        changedPipes |= changed;
+    else if (changed.any())
+        putBack(before);
+}
+
+// Events pass the pipes, but the editor has stopped them from changing any.
+void SimulatedMemory::putBack(const MidiPipes &before)
+{
+    MidiPipes &pipes = live().store;
+    for (int id = 0; id < MidiPipes::maxSlots; ++id)
+        pipes.setPipe(static_cast<pipe_id_t>(id), before.pipe(static_cast<pipe_id_t>(id)));
+    for (int list = 0; list < MidiPipes::listCount; ++list)
+        pipes.setPortHead(list, before.getPortHead(list));
 }
 
 quint32 SimulatedMemory::now() const

@@ -102,6 +102,7 @@ private:
     void setPendingMicrotuning(quint32 slot);
     void startProbes();
     void perform(const std::function<void(MidiPipeline &)> &action);
+    void putBack(const MidiPipes &before);
     void markChanges(const MidiPipes &before); // of the live preset, for the editor to read
     quint32 now() const;
     void setNamesBatch(bool isOpen);

@@ -1,5 +1,7 @@
 #include "device/device_data_file.h"
 #include "engine/kinds/io_pipes.h"
+#include "engine/kinds/value_pipes.h"
+#include "engine/pipe_graph.h"
 #include "model/dummy_sync.h"
 #include "model/files/preset_stream.h"
 #include "testing/linked_device.h"
@@ -12,7 +14,9 @@ using Fault = SimulatedDevice::Fault;
 using Status = ZentrixSync::Status;
 using Slots = std::set<int>;
 using V = BoxComValue;
+using Disturbance = std::function<void(SimulatedMemory &, int attempt)>;
 Q_DECLARE_METATYPE(version_info_t)
+Q_DECLARE_METATYPE(Disturbance)
 
 namespace {
 
@@ -30,6 +34,24 @@ std::shared_ptr<HeapPipes> anyPreset(int seed)
     writePreset(file, document.content());
     file.seek(0);
     return std::make_shared<HeapPipes>(readPreset(file)->store);
+}
+
+// Two presets of the same form. The mod wheel turns their Transpose pipes.
+ZentrixDump transposingDump(int semitones)
+{
+    ZentrixDump dump;
+    dump.valid = true;
+    for (const int slot : {0, 1}) {
+        const auto preset = std::make_shared<HeapPipes>(256, 512);
+        PipeGraph graph(*preset);
+        pipe_id_t last = 0;
+        for (const pipe_t &pipe :
+             {make_input_pipe(0), make_transpose_pipe(semitones + slot), make_output_pipe(0)})
+            last = graph.insertPipe(last, pipe);
+        preset->addMapping(2, 1, 0, 0, 1, ParamMapping::Scale, ParamMapping::ControlChange, true);
+        dump.presets.push_back({preset, QString::number(semitones), {}, {}});
+    }
+    return dump;
 }
 
 QString nameOf(int number) { return QString("Größe %1").arg(number); }
@@ -110,6 +132,9 @@ private slots:
     void restoresLastStoredPresetLast();
     void emptiesSlotsThatTheDumpLacks();
     void keepsSlotWhosePresetIsRefused();
+    void restoresWhileMidiComesIn_data();
+    void restoresWhileMidiComesIn();
+    void givesMidiBackWhenItEndsEarly();
     void reportsWhatFailed();
     void endsWithoutDevice();
     void knowsOldFirmware_data();
@@ -247,6 +272,75 @@ void DeviceDumpTest::keepsSlotWhosePresetIsRefused()
         QCOMPARE(difference(memory.stored(3).store, *anyPreset(3)), "");
         QCOMPARE(memory.stored(3).name, nameOf(3).toUtf8());
     });
+}
+
+void DeviceDumpTest::restoresWhileMidiComesIn_data()
+{
+    QTest::addColumn<int>("progress"); // of each preset that is sent
+    QTest::addColumn<Disturbance>("disturb");
+    QTest::addColumn<bool>("isRestored");
+
+    const auto row = [](const char *name, int progress, Disturbance disturb) -> QTestData & {
+        return QTest::newRow(name) << progress << disturb;
+    };
+    const Disturbance loadOnceAgain = [](SimulatedMemory &memory, int attempt) {
+        if (attempt == 0)
+            memory.load(memory.values[V::CurrentPreset]);
+    };
+    row("controller", 100, [](SimulatedMemory &memory, int) {
+        memory.receive(midi_event_t::controlChange(0, 1, 127));
+    }) << true;
+    row("Program Change", 100, [](SimulatedMemory &memory, int attempt) {
+        if (attempt == 0)
+            memory.load(1);
+    }) << true;
+    row("active slot again", 100, loadOnceAgain) << true;
+    row("active slot again, between pipes", 2, loadOnceAgain) << true;
+    row("Program Changes without end", 100, [](SimulatedMemory &memory, int attempt) {
+        memory.load(attempt % 2);
+    }) << false;
+}
+
+void DeviceDumpTest::restoresWhileMidiComesIn()
+{
+    QFETCH(const int, progress);
+    QFETCH(const Disturbance, disturb);
+    QFETCH(const bool, isRestored);
+    LinkedDevice zentrix;
+    zentrix.device.with([](auto &memory) {
+        memory.values[V::PresetCount] = 2;
+        memory.values[V::MicrotuningCount] = 0;
+    });
+    QVERIFY(zentrix.connect());
+    const ZentrixDump before = transposingDump(-5), wanted = transposingDump(5);
+    QCOMPARE(Restored(zentrix, before).mask, 0);
+
+    int attempt = 0;
+    connect(&zentrix.sync, &ZentrixSync::progressChanged, &zentrix.listener, [&](int now) {
+        if (now == progress)
+            zentrix.device.with([&](auto &memory) { disturb(memory, attempt++); });
+    });
+    QCOMPARE(Restored(zentrix, wanted).mask, isRestored ? 0 : 8);
+    zentrix.device.with([&](SimulatedMemory &memory) {
+        for (const int slot : {0, 1}) {
+            const ZentrixDump::Preset &expected = (isRestored ? wanted : before).presets[slot];
+            QCOMPARE(difference(memory.stored(slot).store, *expected.pipes), "");
+            QCOMPARE(memory.stored(slot).name, expected.name.toUtf8());
+            QCOMPARE(memory.stored(slot).portNames, SimulatedPortNames());
+        }
+        QCOMPARE(memory.values[V::MidiControlBlock], 0u);
+    });
+}
+
+// The link ends over the refusal, but the device plays on.
+void DeviceDumpTest::givesMidiBackWhenItEndsEarly()
+{
+    LinkedDevice zentrix;
+    QVERIFY(zentrix.connect());
+    zentrix.device.fail(Opcode::WriteMapping, Fault::Refused, 3);
+    QCOMPARE(Restored(zentrix, transposingDump(0)).mask, 4 | 8 | 16);
+    QTRY_COMPARE(
+        zentrix.device.with([](auto &memory) { return memory.values[V::MidiControlBlock]; }), 0u);
 }
 
 void DeviceDumpTest::reportsWhatFailed()
