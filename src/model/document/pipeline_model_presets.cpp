@@ -2,23 +2,11 @@
 
 #include "model/document/undo_commands.h"
 #include "model/files/preset_stream.h"
+#include "model/preset/merged_port_names.h"
 
 #include <ranges>
 
 namespace {
-
-// An empty name in `added` leaves the present one.
-PortNames mergedNames(const PortNames &present, const PortNames &added)
-{
-    PortNames names = present;
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (int port = 0; port < portCount; ++port) {
-            if (!added.of(direction, port).isEmpty())
-                names.of(direction, port) = added.of(direction, port);
-        }
-    }
-    return names;
-}
 
 void addPortNames(PipelineModel &document, const PipelineModel &source)
 {

@@ -6,6 +6,7 @@
 #include "model/document/pipeline_model.h"
 #include "model/document/synced_pipe_names.h"
 #include "model/dummy_sync.h"
+#include "model/preset/merged_port_names.h"
 #include "views/description/description_browser.h"
 #include "views/dialogs/port_name_widgets.h"
 #include "views/grid/pipeline_view.h"
@@ -24,7 +25,7 @@ namespace {
 const Setting<QByteArray> savedGeometry{"insertpreviewwindow/geometry"};
 constexpr int propertiesLetters = 56; // that their table has room for at first
 
-// How many of the names that ports have got are others, or gone, in `after`.
+// How many of the names that ports have got are others in `after`.
 int changedNames(const PortNames &before, const PortNames &after)
 {
     int count = 0;
@@ -192,11 +193,11 @@ void InsertPreviewWindow::showRoom()
     m_room->setAutoFillBackground(!fits);
 }
 
-// The names of the inserted preset replace those of the open one.
 void InsertPreviewWindow::showNameChanges()
 {
-    const int count = changedNames(m_open.getPortNames(PresetNames),
-                                   m_preset->document.getPortNames(PresetNames));
+    const PortNames present = m_open.getPortNames(PresetNames);
+    const int count =
+        changedNames(present, mergedNames(present, m_preset->document.getPortNames(PresetNames)));
     m_nameChanges->setText(tr("%1 of your port names will change.").arg(count));
     m_nameChanges->setVisible(count > 0);
 }

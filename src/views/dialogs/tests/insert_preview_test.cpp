@@ -115,9 +115,9 @@ void InsertPreviewTest::waitsUntilThePipesFit()
 
 void InsertPreviewTest::tellsWhatWillChange()
 {
-    constexpr int same = 0, replaced = 1, lost = 2, added = 3;
+    constexpr int same = 0, replaced = 1, kept = 2, added = 3;
     Preset open, preset({"Input"});
-    for (const int port : {same, replaced, lost})
+    for (const int port : {same, replaced, kept})
         open.setName(PresetNames, port, QString("MINE %1").arg(port));
     preset.setName(PresetNames, same, "MINE 0");
     preset.setName(PresetNames, replaced, "KEYS");
@@ -126,7 +126,7 @@ void InsertPreviewTest::tellsWhatWillChange()
     Preview preview(preset, open);
     const auto &changes = preview.find<QLabel>("lblNameChanges");
     QVERIFY(changes.isVisible());
-    QCOMPARE(changes.text(), "2 of your port names will change.");
+    QCOMPARE(changes.text(), "1 of your port names will change.");
     QCOMPARE(preview.find<QLabel>("lblRoom").text(), "1 pipe, 0 mappings; room for 100 and 200.");
 
     // Nothing can be added, so no empty card follows the pipeline.
