@@ -14,10 +14,12 @@ double linear(int channel)
 }
 
 // By relative luminance: above the threshold, black text has more contrast than white.
-bool isLight(int red, int green, int blue)
+bool isLight(const QColor &color)
 {
     constexpr double threshold = 0.179;
-    return 0.2126 * linear(red) + 0.7152 * linear(green) + 0.0722 * linear(blue) > threshold;
+    return 0.2126 * linear(color.red()) + 0.7152 * linear(color.green()) +
+               0.0722 * linear(color.blue()) >
+           threshold;
 }
 
 QPalette::ColorGroup colorGroup(QStyle::State state)
@@ -37,14 +39,11 @@ HighlightColors highlightColors(const QStyleOptionViewItem &option)
         colors.background = accentColor;
         colors.text = textOnAccent;
     } else if (option.state & QStyle::State_MouseOver) {
-        const QColor base = option.palette.color(group, QPalette::Base);
+        // Half of the accent colour would make a dark base a grey on which no text reads well.
+        const bool isOnLight = isLight(option.palette.color(group, QPalette::Base));
         colors.background = accentColor;
-        colors.background.setAlpha(128);
-        colors.text =
-            isLight((accentColor.red() + base.red()) / 2, (accentColor.green() + base.green()) / 2,
-                    (accentColor.blue() + base.blue()) / 2)
-                ? Qt::black
-                : Qt::white;
+        colors.background.setAlpha(isOnLight ? 128 : 64);
+        colors.text = isOnLight ? Qt::black : Qt::white;
     }
     colors.secondaryText = colors.text;
     colors.secondaryText.setAlphaF(0.75);

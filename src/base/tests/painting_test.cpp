@@ -50,7 +50,8 @@ void PaintingTest::highlightsReadably_data()
     constexpr int enabled = QStyle::State_Enabled, hovered = enabled | QStyle::State_MouseOver;
     QTest::newRow("plain") << enabled << QColor(Qt::white) << QColor(Qt::magenta);
     QTest::newRow("hovered, light") << hovered << QColor(Qt::white) << QColor(Qt::black);
-    QTest::newRow("hovered, dark") << hovered << QColor(Qt::black) << QColor(Qt::white);
+    QTest::newRow("hovered, black") << hovered << QColor(Qt::black) << QColor(Qt::white);
+    QTest::newRow("hovered, dark") << hovered << QColor(42, 46, 50) << QColor(Qt::white);
     QTest::newRow("selected, dark")
         << (hovered | int(QStyle::State_Selected)) << QColor(Qt::black) << QColor(22, 22, 22);
 }
