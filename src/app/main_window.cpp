@@ -204,6 +204,7 @@ void MainWindow::connectMonitor()
 void MainWindow::connectSharedPresets()
 {
     m_panes.showOnlyInFront("presetgardenWidget");
+    m_panes.keepWidth("pipesWidget");
     SharedPresets::addCommands(m_commands);
     connect(&m_document, &PipelineModel::presetgardenPresetDropped, m_sharedPresets.get(),
             &SharedPresets::onPresetDropped);

@@ -11,6 +11,7 @@
 namespace {
 
 const Setting<QByteArray> windowGeometry{"geometry"}, paneLayout{"state"};
+constexpr Setting<int> widthBehindTab{"width_behind_tab"};
 
 // At each row of tabs but the first, Qt would lay the half-restored window out and lose the sizes.
 bool restorePanes(QMainWindow &window)
@@ -64,8 +65,24 @@ void Panes::showOnlyInFront(const char *name)
                      });
 }
 
+void Panes::keepWidth(const char *name)
+{
+    QDockWidget &dock = *pane(name);
+    const auto restore = [this, &dock] {
+        if (const int width = std::exchange(m_keptWidth, 0))
+            m_window.resizeDocks({&dock}, {width}, Qt::Horizontal);
+    };
+    QObject::connect(&dock, &QDockWidget::visibilityChanged, &dock, [=, this, &dock](bool visible) {
+        if (visible)
+            QTimer::singleShot(0, &dock, restore); // Qt is in the middle of the layout
+        else if (m_keptWidth == 0)
+            m_keptWidth = dock.width();
+    });
+}
+
 void Panes::restoreLayout(int rightWidth)
 {
+    m_keptWidth = widthBehindTab.value();
     if (!m_window.restoreGeometry(windowGeometry.value()))
         m_window.resize(firstSize(m_window));
     if (!restorePanes(m_window))
@@ -98,6 +115,7 @@ void Panes::saveLayout() const
 {
     windowGeometry.set(m_window.saveGeometry());
     paneLayout.set(m_window.saveState());
+    widthBehindTab.set(m_keptWidth);
 }
 
 // The pane grows and shrinks by as much as the entries do.

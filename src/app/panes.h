@@ -15,6 +15,8 @@ public:
     QDockWidget *pane(const char *name) const { return m_window.findChild<QDockWidget *>(name); }
     // The content is visible only while the pane's tab is in front.
     void showOnlyInFront(const char *name);
+    // A tab in the same place may need more room. The pane comes back with the width that it had.
+    void keepWidth(const char *name);
 
     // Also the window's size. At the first start the right side gets the width that is asked for.
     void restoreLayout(int rightWidth);
@@ -25,4 +27,5 @@ private:
     void arrange(int rightWidth);
 
     QMainWindow &m_window;
+    int m_keptWidth = 0; // 0: of a pane that is in front
 };

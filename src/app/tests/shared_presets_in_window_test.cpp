@@ -94,6 +94,16 @@ private slots:
         QCOMPARE(model().state(), Model::STATE_NONE);
     }
 
+    void paletteGetsItsWidthBack()
+    {
+        auto *const palette = m_window->findChild<QDockWidget *>("pipesWidget");
+        const int width = palette->width();
+        QVERIFY(finds(""));
+        QTRY_VERIFY(m_window->findChild<PipelineView *>("pipelineView")->x() > 3 * width / 2);
+        palette->raise();
+        QTRY_COMPARE(palette->width(), width);
+    }
+
     void insertsDroppedBinaryPresetAboveRow()
     {
         QVERIFY(finds("early editor") && dropFirstPresetOn(0) && answers(QDialog::Accepted));
