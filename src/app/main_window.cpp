@@ -184,7 +184,7 @@ void MainWindow::connectParts()
     connect(&m_properties->model(), &PipeModel::editPortNameRequested, this,
             &MainWindow::renamePorts);
     connect(m_palette, &PipesList::pipeChosen, m_grid, &PipelineView::addPipe);
-    connect(m_grid, &PipelineView::pipeRefused, this, &MainWindow::showNotice);
+    connect(m_grid, &PipelineView::adviceChanged, this, &MainWindow::showNotice);
     connect(m_grid, &PipelineView::removableChanged, this, updateActions);
     connect(m_grid, &PipelineView::selectedPipeChanged, this, &MainWindow::onSelectedPipeChanged);
     connect(&m_document, &PipelineModel::latestMapping, this,

@@ -325,10 +325,16 @@ void PipelineView::addPipe(const pipe_t &pipe)
         const QModelIndex target = m_document->index(place);
         if (m_document->canDropMimeData(&data, Qt::CopyAction, -1, -1, target)) {
             m_document->dropMimeData(&data, Qt::CopyAction, -1, -1, target);
-            return;
+            return advise({});
         }
     }
-    emit pipeRefused(adviceOnRefusal(!table.hasPipelineRow()));
+    advise(adviceOnRefusal(!table.hasPipelineRow()));
+}
+
+void PipelineView::advise(const QString &advice)
+{
+    if (std::exchange(m_hasAdvised, !advice.isEmpty()) || !advice.isEmpty())
+        emit adviceChanged(advice);
 }
 
 QString PipelineView::adviceOnRefusal(bool startsPipeline) const

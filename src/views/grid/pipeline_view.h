@@ -32,8 +32,10 @@ public slots:
 signals:
     // Another cell became current, or another pipe stands there.
     void selectedPipeChanged(const QModelIndex &index);
-    void removableChanged(bool canRemove);   // of what is selected
-    void pipeRefused(const QString &advice); // from the palette, or dragged over the last row
+    void removableChanged(bool canRemove); // of what is selected
+    // On a pipe that was refused, from the palette or dragged over the last row. Empty when one has
+    // found its place since.
+    void adviceChanged(const QString &advice);
 
 protected:
     void keyPressEvent(QKeyEvent *event) override;
@@ -66,6 +68,7 @@ private:
     void selectCell(const QModelIndex &index);
     void selectCurrentItem();
     QString adviceOnRefusal(bool startsPipeline) const;
+    void advise(const QString &advice);
     QModelIndexList removableItems() const;
     QString toolTipOf(const QModelIndex &cell) const;
     QPixmap pictureOf(const QModelIndex &cell) const;
@@ -89,5 +92,6 @@ private:
     QPoint m_grip;   // where the mouse was pressed, within its cell
     QRect m_dropBar; // shows where the drag over the grid would land
     bool m_isForeignDrag = false;
+    bool m_hasAdvised = false;
     Qt::DropAction m_dragOutcome = Qt::IgnoreAction;
 };

@@ -105,8 +105,10 @@ void PipelineView::dragMoveEvent(QDragMoveEvent *event)
     event->setAccepted(accepts);
     showDropBar(accepts ? dropBar(*event, target) : QRect());
     const bool isNewRow = target.row() == m_document->table().getRowCount();
-    if (!accepts && isNewRow && event->source() != this && drag::readPipes(*event->mimeData()))
-        emit pipeRefused(adviceOnRefusal(isNewRow));
+    if (accepts)
+        advise({});
+    else if (isNewRow && event->source() != this && drag::readPipes(*event->mimeData()))
+        advise(adviceOnRefusal(isNewRow));
 }
 
 void PipelineView::dragLeaveEvent(QDragLeaveEvent *event)

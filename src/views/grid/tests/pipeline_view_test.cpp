@@ -183,7 +183,7 @@ void PipelineViewTest::buildsAPipelineFromThePalette()
 void PipelineViewTest::saysWhyAPipeIsRefused()
 {
     ShownPreset preset;
-    QSignalSpy refused(&preset.view, &PipelineView::pipeRefused);
+    QSignalSpy refused(&preset.view, &PipelineView::adviceChanged);
     const auto add = [&](const char *kind) {
         preset.view.addPipe(*pipeFromTypeName(kind));
         return refused.isEmpty() ? QString() : refused.takeLast().first().toString();
@@ -237,10 +237,14 @@ void PipelineViewTest::acceptsDrops()
     QWidget *const grid = preset.view.viewport();
     QDragEnterEvent enter(place, Qt::CopyAction, &data, Qt::LeftButton, {});
     QApplication::sendEvent(grid, &enter);
+    QSignalSpy advice(&preset.view, &PipelineView::adviceChanged);
+    QDragMoveEvent cross({10, 590}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(grid, &cross);
     QDragMoveEvent move(place, Qt::CopyAction, &data, Qt::LeftButton, {});
     QApplication::sendEvent(grid, &move);
     QFETCH(QStringList, rows);
     QCOMPARE(move.isAccepted(), rows != preset.rows());
+    QCOMPARE(advice.value(advice.size() - 1).value(0).toString().isEmpty(), move.isAccepted());
     if (move.isAccepted()) {
         QDropEvent drop(place, Qt::CopyAction, &data, Qt::LeftButton, {});
         QApplication::sendEvent(grid, &drop);
