@@ -89,6 +89,10 @@ bool PipelineModel::canDropMimeData(const QMimeData *data, Qt::DropAction action
     const std::optional<PipeDrag> pipes = drag::readPipes(*data);
     if (!pipes)
         return false;
+    // What another program moves here leaves it, so all of it must find room.
+    const int room = isEditKindAllowed(AddEdit) ? freePipeSlots() : 0;
+    if (!isOwn && !copies && static_cast<int>(pipes->pipes.size()) > room)
+        return false;
     return canDropPipes(*pipes, isOwn ? pipes->source : Cell{}, copies,
                         dropCell(row, column, parent));
 }

@@ -99,6 +99,9 @@ void PipelineView::dragEnterEvent(QDragEnterEvent *event)
 void PipelineView::dragMoveEvent(QDragMoveEvent *event)
 {
     QTableView::dragMoveEvent(event); // scrolls at the edges
+    // From another program, Qt suggests a copy wherever that leaves the choice to the target.
+    if (!event->source() && event->possibleActions() & Qt::MoveAction)
+        event->setDropAction(Qt::MoveAction);
     const QModelIndex target = nearestCell(event->pos());
     const bool accepts = m_document && m_document->canDropMimeData(
                                            event->mimeData(), event->dropAction(), -1, -1, target);

@@ -580,6 +580,11 @@ void DocumentTest::dragsBetweenDocuments()
     const std::unique_ptr<QMimeData> pipeline(source.document.mimeData({source.at(0, 0)}));
     const std::unique_ptr<QMimeData> pipe(source.document.mimeData({source.at(0, 1)}));
 
+    const int capacity = target.document.pipeCapacity(), mappings = 512;
+    target.document.setCapacities(target.document.getPipes().usedCount() + 2, mappings);
+    QVERIFY(!target.document.canDropMimeData(pipeline.get(), Qt::MoveAction, 1, 0, {}));
+    QVERIFY(target.document.canDropMimeData(pipeline.get(), Qt::CopyAction, 1, 0, {}));
+    target.document.setCapacities(capacity, mappings);
     QVERIFY(target.document.canDropMimeData(pipeline.get(), Qt::MoveAction, 1, 0, {}));
     QVERIFY(target.document.dropMimeData(pipeline.get(), Qt::MoveAction, 1, 0, {}));
     QCOMPARE(target.rows(), (QStringList{"Input, Output", "Input, Transpose, Output"}));

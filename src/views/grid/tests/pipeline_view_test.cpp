@@ -240,8 +240,9 @@ void PipelineViewTest::acceptsDrops()
     QSignalSpy advice(&preset.view, &PipelineView::adviceChanged);
     QDragMoveEvent cross({10, 590}, Qt::CopyAction, &data, Qt::LeftButton, {});
     QApplication::sendEvent(grid, &cross);
-    QDragMoveEvent move(place, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QDragMoveEvent move(place, Qt::CopyAction | Qt::MoveAction, &data, Qt::LeftButton, {});
     QApplication::sendEvent(grid, &move);
+    QCOMPARE(move.dropAction(), Qt::MoveAction); // as the other program would have it
     QFETCH(QStringList, rows);
     QCOMPARE(move.isAccepted(), rows != preset.rows());
     QCOMPARE(advice.value(advice.size() - 1).value(0).toString().isEmpty(), move.isAccepted());
