@@ -1,9 +1,11 @@
 #include "base/async_task_manager.h"
 
 #include <QCoreApplication>
-#include <QThreadPool>
 
-AsyncTaskManager::AsyncTaskManager(QObject *parent) : QObject(parent) {}
+AsyncTaskManager::AsyncTaskManager(QObject *parent) : QObject(parent)
+{
+    m_worker.setMaxThreadCount(1);
+}
 
 AsyncTaskManager::~AsyncTaskManager() { clear(false); }
 
@@ -43,7 +45,7 @@ void AsyncTaskManager::startNext()
     m_running = m_waiting.front();
     m_waiting.pop_front();
     connect(m_running, &IAsyncTask::finished, this, &AsyncTaskManager::onTaskFinished);
-    QThreadPool::globalInstance()->start(m_running);
+    m_worker.start(m_running);
 }
 
 void AsyncTaskManager::dropWaiting()

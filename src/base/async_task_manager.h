@@ -2,9 +2,12 @@
 
 #include "base/async_task.h"
 
+#include <QThreadPool>
+
 #include <deque>
 
-// Runs its tasks on the global thread pool, one at a time and in order.
+// Runs its tasks on a thread of its own, one at a time and in order. On the global thread pool, a
+// few requests that nobody answers would hold up all others.
 class AsyncTaskManager : public QObject
 {
     Q_OBJECT
@@ -26,6 +29,7 @@ private:
     void onTaskFinished(IAsyncTask *task);
     void startNext();
 
+    QThreadPool m_worker;
     std::deque<IAsyncTask *> m_waiting;
     IAsyncTask *m_running = nullptr;
 };

@@ -126,4 +126,5 @@ private:
     presetgarden::Query m_query;
     std::stop_source m_endOfSearch, m_endOfModel; // the first stops pages, the second the rest
     AsyncTaskManager m_tasks;
+    AsyncTaskManager m_downloads; // They do not wait for the pictures of a page.
 };

@@ -120,7 +120,7 @@ SharedDownload PresetgardenModel::startDownload(const QPersistentModelIndex &ind
                                             m_endOfModel.get_token());
     connect(task, &FetchPGPatchTask::completed, this,
             [=, this] { onPatchDownloaded(index, purpose, *download); });
-    m_tasks.enqueue(task);
+    m_downloads.enqueue(task);
     return download;
 }
 
@@ -138,4 +138,5 @@ void PresetgardenModel::endTasks()
     m_endOfSearch.request_stop();
     m_endOfModel.request_stop();
     m_tasks.clear(false);
+    m_downloads.clear(false);
 }

@@ -33,6 +33,7 @@ class AsyncTaskManagerTest : public QObject
 private slots:
     void runsOneTaskAfterTheOther();
     void clearDropsWhatHasNotStarted();
+    void waitsForNobodyElse();
     void runsATaskAgain();
     void letsReceiverDeleteTask();
 };
@@ -70,6 +71,20 @@ void AsyncTaskManagerTest::clearDropsWhatHasNotStarted()
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     QCOMPARE(finished, 1);
     QCOMPARE(deleted, 2);
+}
+
+void AsyncTaskManagerTest::waitsForNobodyElse()
+{
+    QThreadPool::globalInstance()->setMaxThreadCount(1); // as on a small computer
+    AsyncTaskManager hanging, manager;
+    auto *const silent = new WaitingTask, *const task = new WaitingTask;
+    bool isFinished = false;
+    connect(task, &IAsyncTask::finished, this, [&isFinished] { isFinished = true; });
+    hanging.enqueue(silent);
+    manager.enqueue(task);
+    task->go.release();
+    QTRY_VERIFY_WITH_TIMEOUT(isFinished, 3000);
+    silent->go.release();
 }
 
 void AsyncTaskManagerTest::runsATaskAgain()

@@ -144,10 +144,10 @@ private slots:
 
         m_model->search(searchFor("organ"));
         m_model->search(searchFor("echo"));
+        // The silent picture holds neither up.
+        QVERIFY(drag->data("application/x-zentrix-online-preset").contains("\"Breathing filter\""));
         QCOMPARE(m_answers.size(), 1);
         QVERIFY(!m_answers[0].first);
-        QCOMPARE(m_answers[0].second.code, -1);
-        QCOMPARE(drag->data("application/x-zentrix-online-preset"), "");
 
         QVERIFY(reaches(Model::STATE_IDLING));
         QCOMPARE(m_model->rowCount(), 1);
