@@ -208,6 +208,10 @@ void MainWindow::connectSharedPresets()
     SharedPresets::addCommands(m_commands);
     connect(&m_document, &PipelineModel::presetgardenPresetDropped, m_sharedPresets.get(),
             &SharedPresets::onPresetDropped);
+    connect(m_sharedPresets.get(), &SharedPresets::downloadAwaited, this,
+            [this] { showNotice(tr("Downloading the preset...")); });
+    for (const auto opened : {&Workbench::presetExchanged, &Workbench::devicePresetTaken})
+        connect(&m_bench, opened, m_sharedPresets.get(), &SharedPresets::forgetChosenPresets);
     connect(&m_sharedPresets->browser(), &PresetgardenBrowser::pressed, this,
             [this] { showHelp(HelpTopic::SharedPresets); });
 }

@@ -20,12 +20,6 @@ namespace {
 
 constexpr int retryDelay = 200; // ms, for a message or a question that cannot be shown now
 
-bool isUserOccupied()
-{
-    return QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
-           isPipeDragActive();
-}
-
 // Calls `then` one delay after the user has finished: a dialog that has just closed has not handed
 // over its edits yet.
 void awaitUser(QObject *context, const std::function<void()> &then)

@@ -1,9 +1,12 @@
 #pragma once
 
-// Two states that all views of the editor share. GUI thread only.
+// States that all parts of the window share. GUI thread only.
 
-bool isPipeDragActive(); // a pipe is being dragged from the grid, or over it
+bool isPipeDragActive(); // a drag that began in this window, or is over the grid
 void setPipeDragActive(bool active);
+// A dialog, a menu or a held mouse button has the user's input. A box that opened now would be in
+// the way, and in the middle of a drag it would get no input itself.
+bool isUserOccupied();
 
 bool showTooltipsEnabled();
 void setShowTooltips(bool show);

@@ -277,6 +277,7 @@ void PresetgardenBrowser::onPatchActivated(const QModelIndex &index)
         return;
     m_list->clearFocus();
     setEnabled(false);
+    m_activated = index;
     m_model.downloadPatch(index);
 }
 
@@ -286,6 +287,6 @@ void PresetgardenBrowser::onPatchDownloaded(const QPersistentModelIndex &index,
     setEnabled(true);
     if (!window()->focusWidget())
         m_list->setFocus();
-    if (index.isValid())
+    if (index.isValid() && index == m_activated)
         emit patchDownloaded(download);
 }

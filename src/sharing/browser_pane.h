@@ -28,6 +28,7 @@ public:
     void saveSettings() const;
     // A prepared state of the list, by the name of its scene.
     void applySceneState(const QString &scene);
+    void forgetActivated() { m_activated = QModelIndex(); } // its download ends without a signal
 
 public slots:
     void searchForTag(const presetgarden::TaxonomyInline &tag, TagType type);
@@ -71,5 +72,6 @@ private:
     QComboBox *const m_orderBy;
     PresetgardenListView *const m_list;
     PresetgardenItemDelegate *const m_delegate;
-    QWidget *m_focused = m_search; // before the status took the place of the list
+    QPersistentModelIndex m_activated; // the preset that is being downloaded
+    QWidget *m_focused = m_search;     // before the status took the place of the list
 };

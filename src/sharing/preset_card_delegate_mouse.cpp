@@ -3,6 +3,7 @@
 
 #include "sharing/preset_card_delegate.h"
 
+#include "base/editor_window.h"
 #include "base/zoom.h"
 #include "sharing/preset_list_model.h"
 
@@ -104,7 +105,9 @@ void PresetgardenItemDelegate::startDrag(const QPersistentModelIndex &index)
     hover({});
     m_view.clearFocus(); // disabling would pass it on to the next pane
     m_view.setEnabled(false);
+    setPipeDragActive(true);
     drag->exec(Qt::CopyAction);
+    setPipeDragActive(false);
     m_view.setEnabled(true);
     if (!m_view.window()->focusWidget())
         m_view.setFocus();

@@ -1,5 +1,6 @@
 #include "sharing/shared_presets.h"
 
+#include "base/editor_window.h"
 #include "base/message_boxes.h"
 #include "base/pages.h"
 #include "base/usage.h"
@@ -9,7 +10,6 @@
 #include "views/commands.h"
 
 #include <QDesktopServices>
-#include <QGuiApplication>
 #include <QTimer>
 
 namespace {
@@ -51,16 +51,24 @@ SharedPresets::SharedPresets(const QByteArray &origin, const PresetInserter &ins
     : m_window(window), m_inserter(inserter), m_browser(new PresetgardenBrowser(origin, &window))
 {
     m_browser->setCaBundlePath(caBundlePath());
-    // Later, so that the list's next task does not wait for the preview to close.
-    connect(m_browser, &PresetgardenBrowser::patchDownloaded, this,
-            [this](const PresetDownload &download) {
-                QTimer::singleShot(0, this, [this, download] {
-                    insertSharedPreset(download, -1, Source::Activated);
-                });
-            });
+    connect(
+        m_browser, &PresetgardenBrowser::patchDownloaded, this,
+        [this](const PresetDownload &download) {
+            insertWhenPossible({std::make_shared<PresetDownload>(download), {}, Source::Activated});
+        });
 }
 
-SharedPresets::~SharedPresets() { m_browser->model().endTasks(); }
+SharedPresets::~SharedPresets()
+{
+    forgetChosenPresets();
+    m_browser->model().endTasks();
+}
+
+void SharedPresets::forgetChosenPresets()
+{
+    m_choices.emplace();
+    m_browser->forgetActivated();
+}
 
 void SharedPresets::addCommands(Commands &commands)
 {
@@ -70,20 +78,28 @@ void SharedPresets::addCommands(Commands &commands)
     commands.add(commands.menu("menu_File"), std::vector{entry, separator}, "actionExit");
 }
 
-// Inserts from the event loop, when the drag is over. During the download an AI client or the
-// device may take the row away; then the preset is appended.
 void SharedPresets::onPresetDropped(const QModelIndex &row, const QMimeData *data)
 {
     const auto *const preset = qobject_cast<const PresetgardenFileMimeData *>(data);
     if (!preset)
         return;
-    const auto insert = [this, row = QPersistentModelIndex(row), download = preset->download()] {
-        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-        download->wait();
-        QGuiApplication::restoreOverrideCursor();
-        insertSharedPreset(*download, row.row(), Source::Dropped);
-    };
-    QTimer::singleShot(0, this, insert);
+    if (!preset->download()->isComplete)
+        emit downloadAwaited();
+    insertWhenPossible({preset->download(), row, Source::Dropped});
+}
+
+// At the second of two good moments: a dialog that has just closed has not handed over its edits
+// yet. The user works on meanwhile, so the row may move, or go.
+void SharedPresets::insertWhenPossible(const ChosenPreset &preset, bool wasPossible)
+{
+    constexpr int interval = 100; // ms
+    const bool isPossible = preset.download->isComplete && !isUserOccupied();
+    if (!isPossible || !wasPossible) {
+        QTimer::singleShot(interval, &*m_choices,
+                           [this, preset, isPossible] { insertWhenPossible(preset, isPossible); });
+    } else if (m_window.isVisible()) { // else it is closed for good
+        insertSharedPreset(*preset.download, preset.row.row(), preset.source);
+    }
 }
 
 void SharedPresets::insertSharedPreset(const PresetDownload &download, int row, Source source)

@@ -20,18 +20,30 @@ public:
 
     PresetgardenBrowser &browser() const { return *m_browser; }
     static void addCommands(Commands &commands);
+    // Those whose preview has not opened yet: they were chosen for the preset that was open.
+    void forgetChosenPresets();
 
 public slots:
     // `row`: an index of the open preset.
     void onPresetDropped(const QModelIndex &row, const QMimeData *data);
 
+signals:
+    void downloadAwaited(); // by a preset that was dropped
+
 private:
     enum class Source { Activated, Dropped };
 
-    // Above the row; at the end for -1.
+    struct ChosenPreset {
+        SharedDownload download;
+        QPersistentModelIndex row; // the preset goes above it, or to the end where it is invalid
+        Source source;
+    };
+
+    void insertWhenPossible(const ChosenPreset &preset, bool wasPossible = false);
     void insertSharedPreset(const PresetDownload &download, int row, Source source);
 
     QWidget &m_window;
     const PresetInserter m_inserter;
     PresetgardenBrowser *const m_browser;
+    std::optional<QObject> m_choices{std::in_place}; // what waits for its preview goes with it
 };

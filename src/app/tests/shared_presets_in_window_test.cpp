@@ -16,12 +16,34 @@
 #include <QTextBrowser>
 
 using Model = PresetgardenModel;
+using Work = void (*)(MainWindow &window);
+Q_DECLARE_METATYPE(Work)
+
+namespace {
+
+void addPipeline(MainWindow &window)
+{
+    PipelineModel &document = window.document();
+    document.addNewPipe({*pipeFromTypeName("Input"), {}, {}}, document.index(0, 0), true);
+}
+
+void undo(MainWindow &window) { window.workbench().undoStack().undo(); }
+void openOther(MainWindow &window) { window.workbench().installDocument(PresetContent(), {}); }
+void takeFromDevice(MainWindow &window) { emit window.workbench().devicePresetTaken(); }
+
+void saveAndClose(MainWindow &window)
+{
+    window.workbench().markSaved("/song.zxp");
+    window.close();
+}
+
+} // namespace
 
 class SharedPresetsInWindowTest : public QObject
 {
     Q_OBJECT
 
-    static constexpr int patience = 60'000; // ms
+    static constexpr int patience = 60'000, timeToOpen = 500; // ms
 
     std::optional<FakePresetgarden> m_service;
     std::optional<MainWindow> m_window;
@@ -30,6 +52,8 @@ class SharedPresetsInWindowTest : public QObject
 
     Model &model() { return m_window->findChild<PresetgardenBrowser *>()->model(); }
     const MidiPipelineTableModel &table() { return m_window->document().table(); }
+
+    bool isDownloaded(int row) { return model().index(row).data(Model::ROLE_PATCH_EX).isValid(); }
 
     bool finds(const QString &text)
     {
@@ -75,8 +99,7 @@ private slots:
         m_window.emplace(m_service.emplace(FakePresetgarden::Plain).origin());
         setUsageRecorder(
             [this](const QString &name, const auto &values) { m_usage[name] = values; });
-        PipelineModel &document = m_window->document();
-        document.addNewPipe({*pipeFromTypeName("Input"), {}, {}}, document.index(0, 0), true);
+        addPipeline(*m_window);
         m_window->show();
         QVERIFY(QTest::qWaitForWindowActive(&*m_window));
     }
@@ -141,17 +164,57 @@ private slots:
         QVERIFY(m_usage.contains("pg_patch_shown") && !m_usage.contains("pg_patch_imported"));
     }
 
-    void appendsWhereRowIsGoneMeanwhile()
+    void workGoesOnDuringDownload_data()
     {
+        QTest::addColumn<Work>("work");
+        QTest::addColumn<QString>("preview"); // how its title starts; empty: none opens
+        QTest::addColumn<int>("row");         // where the preset begins
+        QTest::newRow("row moves") << Work(addPipeline) << "Insert" << 1;
+        QTest::newRow("row goes") << Work(undo) << "Append" << 0;
+        QTest::newRow("other preset") << Work(openOther) << "" << 0;
+        QTest::newRow("device's preset") << Work(takeFromDevice) << "" << 0;
+        QTest::newRow("window closes") << Work(saveAndClose) << "" << 0;
+    }
+
+    void workGoesOnDuringDownload()
+    {
+        QFETCH(Work, work);
+        QFETCH(QString, preview);
+        QFETCH(int, row);
         QVERIFY(finds("split"));
         m_service->hold(".json");
         QVERIFY(dropFirstPresetOn(0));
-        QTimer::singleShot(10, [this] {
-            m_window->workbench().undoStack().undo();
-            m_service->behave();
-        });
+        QTRY_VERIFY_WITH_TIMEOUT(!m_service->targets(".json").isEmpty(), patience);
+        work(*m_window);
+        m_service->behave();
+        if (preview.isEmpty()) {
+            QTRY_VERIFY_WITH_TIMEOUT(isDownloaded(0), patience);
+            QTest::qWait(timeToOpen);
+            QVERIFY(!QApplication::activeModalWidget());
+            return;
+        }
         QVERIFY(answers(QDialog::Accepted));
-        QVERIFY(m_shown.startsWith("Append"));
+        QVERIFY2(m_shown.startsWith(preview), qPrintable(m_shown));
+        QVERIFY(table().getComment(row).startsWith("Left hand"));
+    }
+
+    // In the middle of a drag the preview would get no input.
+    void previewsOpenOneByOneWhenUserIsFree()
+    {
+        QVERIFY(finds("split"));
+        QWindow *const window = m_window->windowHandle();
+        QTest::mousePress(window, Qt::LeftButton, {}, {1, 1});
+        QVERIFY(dropFirstPresetOn(0) && dropFirstPresetOn(0));
+        QTRY_VERIFY_WITH_TIMEOUT(isDownloaded(0), patience);
+        QTest::qWait(timeToOpen);
+        QVERIFY(!QApplication::activeModalWidget());
+
+        QTest::mouseRelease(window, Qt::LeftButton, {}, {1, 1});
+        QVERIFY(answers(QDialog::Accepted));
+        const int rows = table().getRowCount();
+        m_shown.clear();
+        QVERIFY(answers(QDialog::Accepted));
+        QCOMPARE(table().getRowCount() - rows, rows - 1);
     }
 
     void tellsOfBadDownload_data()

@@ -48,13 +48,14 @@ InsertResult PresetInserter::insertContent(const QString &title, int row,
                                            const Description &description) const
 {
     const bool atEnd = row < 0 || row >= m_document.table().getRowCount();
+    const QPersistentModelIndex target = atEnd ? QModelIndex() : m_document.index(row, 0);
     const MidiMappings &mappings = m_document.getMappings();
     const std::shared_ptr<PipelineModel> chosen = m_provider.loadForInsertion(
         {atEnd, title, m_document.freePipeSlots(), mappings.freeCount(), description}, preset);
     if (!chosen)
         return NothingLoaded;
 
-    const Result<EditLosses> losses = m_document.insertPreset(*chosen, m_document.index(row, 0));
+    const Result<EditLosses> losses = m_document.insertPreset(*chosen, target);
     const auto warn = [this](const QString &text) { showWarning(m_parent, tr("Warning!"), text); };
     if (!losses) {
         warn(losses.error());
