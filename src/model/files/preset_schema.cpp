@@ -27,6 +27,9 @@ constexpr const char *problems[] = {
     "Failed to validate preset JSON against embedded preset schema: %1",
 };
 
+// The validator needs some 4 kB for each value that is wrong. A full preset has at most 15,000.
+constexpr int mostValues = 20'000;
+
 PresetJsonError describe(const SchemaFailure &failure)
 {
     const auto &[step, message, code, path] = failure;
@@ -47,8 +50,11 @@ Result<void, PresetJsonError> checkPresetSchema(const QJsonObject &preset)
     static const QuickSchema quick(QJsonDocument::fromJson(schemaText()).object());
     if (quick.accepts(preset))
         return {};
+    const QByteArray json = QJsonDocument(preset).toJson(QJsonDocument::Compact);
+    if (json.count(',') > mostValues) // a comma before each but the first of a list
+        return failed(PresetJsonError{"Preset JSON has more values than a preset can hold.", {}});
     static const JsonSchema schema(schemaText());
-    const auto checked = schema.check(QJsonDocument(preset).toJson(QJsonDocument::Compact));
+    const auto checked = schema.check(json);
     if (!checked)
         return failed(describe(checked.error()));
     return {};

@@ -178,6 +178,8 @@ private slots:
         violation("unknown row", withRows("{'rowType': 'x'}"), "enum", "/rows/0/rowType");
         violation("empty pipeline", withPipes(""), "minItems", "/rows/0/pipes");
         violation("unknown pipe", withPipes("{'type': 'x'}"), "enum", "/rows/0/pipes/0/type");
+        violation("pipe without a type", withPipes("{'parameters': {'a': 1}}"), "required",
+                  "/rows/0/pipes/0");
         violation("deepest place",
                   withPipes("{'type': 'Transpose', 'parameters': {'semitones': 200}}"), "maximum",
                   "/rows/0/pipes/0/parameters/semitones");
@@ -189,6 +191,9 @@ private slots:
         violation("synthesizer of a Clock",
                   withPipes("{'type': 'Clock', 'product': {'manufacturer': 'a', 'name': 'b'}}"),
                   "false", "/rows/0/pipes/0/product");
+
+        row("far too many pipes", withPipes("{}" + QByteArray(", {}").repeated(20'001)),
+            "Preset JSON has more values than a preset can hold.");
 
         row("long description",
             json("{'version': 1, 'rows': [], 'description': '" + QByteArray(1025, 'x') + "'}"),
