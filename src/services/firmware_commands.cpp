@@ -2,6 +2,7 @@
 
 #include "base/message_boxes.h"
 #include "base/usage.h"
+#include "core/read_file.h"
 #include "device/firmware_file.h"
 #include "services/firmware_progress.h"
 #include "services/news_feed.h"
@@ -200,14 +201,10 @@ QString FirmwareCommands::askFirmwareFile() const
 
 QByteArray FirmwareCommands::loadFirmwareFile(const QString &path) const
 {
-    QFile file(path);
-    const QByteArray firmware = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    const QString refusal =
-        file.isOpen()
-            ? firmwareRefusal(firmware)
-            : tr("File %1 couldn't be opened for reading!").arg(QDir::toNativeSeparators(path));
+    const Result<QByteArray> firmware = readChosenFile(path);
+    const QString refusal = firmware ? firmwareRefusal(*firmware) : firmware.error();
     if (refusal.isEmpty())
-        return firmware;
+        return *firmware;
     showError(&m_host.window, refusal);
     return {};
 }

@@ -1,5 +1,6 @@
 #include "model/files/preset_file.h"
 
+#include "core/read_file.h"
 #include "core/replace_file.h"
 #include "model/files/preset_json_export.h"
 #include "model/files/preset_stream.h"
@@ -32,18 +33,9 @@ Result<ExportedPreset> exportReadably(const PresetContent &preset, const IPipeCo
 
 } // namespace
 
-Result<QByteArray> PresetFile::bytesOf(const QString &path)
-{
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly))
-        return failed(
-            tr("File %1 couldn't be opened for reading!").arg(QDir::toNativeSeparators(path)));
-    return file.readAll();
-}
-
 Result<LoadedPreset> PresetFile::read(const QString &path) const
 {
-    const Result<QByteArray> bytes = bytesOf(path);
+    const Result<QByteArray> bytes = readChosenFile(path);
     if (!bytes)
         return failed(bytes.error());
     return isJsonName(path) ? parseJson(*bytes) : parseBinary(*bytes);

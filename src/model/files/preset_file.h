@@ -16,7 +16,6 @@ public:
 
     Result<LoadedPreset> read(const QString &path) const;
     Result<LoadedPreset> parse(const QByteArray &bytes) const; // JSON when they begin with a brace
-    static Result<QByteArray> bytesOf(const QString &path);
     // Gives the warnings of the export. The old file stays when the new one cannot be written whole
     // or could not be opened again.
     Result<QStringList> write(const QString &path, const PresetContent &preset) const;

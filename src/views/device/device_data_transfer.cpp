@@ -1,9 +1,11 @@
 #include "views/device/device_data_transfer.h"
 
+#include "core/read_file.h"
 #include "device/device_data_file.h"
 #include "device/zentrix_sync.h"
 #include "views/dialogs/progress_dialog.h"
 
+#include <QBuffer>
 #include <QDir>
 #include <QMessageBox>
 
@@ -37,7 +39,8 @@ Result<> exportDeviceData(ZentrixSync &sync, const QString &path, QWidget *paren
 
 Result<ZentrixDump> readDeviceDataFile(const QString &path)
 {
-    QFile file(path);
+    QByteArray bytes = readChosenFile(path).value_or("");
+    QBuffer file(&bytes);
     const ZentrixDump dump = file.open(QIODevice::ReadOnly) ? readDeviceData(file) : ZentrixDump();
     if (dump.valid)
         return dump;

@@ -2,6 +2,7 @@
 
 #include "base/message_boxes.h"
 #include "base/zoom.h"
+#include "core/read_file.h"
 #include "device/zentrix_sync.h"
 #include "model/files/microtuning_text.h"
 #include "views/dialogs/export_file.h"
@@ -83,15 +84,14 @@ void MicrotuningsDialog::importScala()
         QFileDialog::getOpenFileName(this, tr("Import"), {}, tr("Scala files (*.scl)"));
     if (path.isEmpty())
         return;
-    const QString name = QDir::toNativeSeparators(path);
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly)) {
-        showError(this, tr("File %1 couldn't be opened for reading!").arg(name));
+    const Result<QByteArray> file = readChosenFile(path);
+    if (!file) {
+        showError(this, file.error());
         return;
     }
-    const std::optional<Microtuning> tuning = readScala(file.readAll());
+    const std::optional<Microtuning> tuning = readScala(*file);
     if (!tuning) {
-        showError(this, tr("Failed parsing contents of %1!").arg(name));
+        showError(this, tr("Failed parsing contents of %1!").arg(QDir::toNativeSeparators(path)));
         return;
     }
     const int slot = m_slot->currentIndex();

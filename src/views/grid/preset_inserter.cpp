@@ -1,6 +1,7 @@
 #include "views/grid/preset_inserter.h"
 
 #include "base/message_boxes.h"
+#include "core/read_file.h"
 #include "model/document/document_context.h"
 
 #include <QFileInfo>
@@ -12,7 +13,7 @@ InsertResult PresetInserter::insertPresetFromFile(int row) const
     const QString path = m_provider.askFileName();
     if (path.isEmpty())
         return NothingLoaded;
-    const Result<QByteArray> file = PresetFile::bytesOf(path);
+    const Result<QByteArray> file = readChosenFile(path);
     if (!file)
         showError(m_parent, file.error());
     return file ? insertPresetFrom(QFileInfo(path).completeBaseName(), row, *file) : NothingLoaded;

@@ -9,6 +9,8 @@
 #include <QTemporaryDir>
 #include <QTest>
 
+#include <sys/stat.h>
+
 class PresetFileTest : public QObject
 {
     Q_OBJECT
@@ -16,6 +18,7 @@ class PresetFileTest : public QObject
 private slots:
     void savesOnlyWhatCanBeOpenedAgain();
     void tellsFormsApartByTheirContent();
+    void readsNothingWithoutAnEnd();
 
 private:
     const BasePipeNameProvider m_names{};
@@ -47,6 +50,19 @@ void PresetFileTest::tellsFormsApartByTheirContent()
     QVERIFY(m_file.parse(binary.data()));
     QVERIFY(m_file.parse("\xEF\xBB\xBF{\"version\": 1, \"rows\": []}"));
     QVERIFY(failure(m_file.parse("\n {\"rows\": 1}")).contains("rows"));
+}
+
+void PresetFileTest::readsNothingWithoutAnEnd()
+{
+    const QTemporaryDir folder;
+    const QString large = folder.filePath("large.json"), pipe = folder.filePath("pipe.json");
+    QFile file(large);
+    QVERIFY(file.open(QIODevice::WriteOnly) && file.resize((16 << 20) + 1));
+    QCOMPARE(mkfifo(qPrintable(pipe), 0600), 0);
+
+    QVERIFY(failure(m_file.read(large)).contains("too large"));
+    for (const QString &path : {pipe, QString("/dev/zero")})
+        QVERIFY(failure(m_file.read(path)).contains("couldn't be opened"));
 }
 
 QTEST_GUILESS_MAIN(PresetFileTest)
