@@ -14,9 +14,9 @@
 
 namespace {
 
-// A body is read before the token is checked, so any web page can make the editor hold this much.
 constexpr std::size_t maxBodyBytes = 16 << 20;
-constexpr int requestsPerConnection = 5;
+// After a refusal, the library would take an unread body for further requests.
+constexpr int requestsPerConnection = 1;
 
 bool checkAuthToken(const ApiRun &run, const httplib::Request &request)
 {
@@ -52,10 +52,21 @@ void writeJsonReply(httplib::Response &response, const ApiReply &reply)
     response.set_content(body.constData(), body.size(), "application/json");
 }
 
-// The library's size limit holds neither for a chunked body nor for a compressed one once unpacked.
+// The library's size limit holds neither for a body without a length nor for a compressed one once
+// unpacked.
 bool hasBodyOfUnknownSize(const httplib::Request &request)
 {
-    return request.has_header("Content-Encoding") || request.has_header("Transfer-Encoding");
+    const bool isBodyRead = request.method != "GET" && request.method != "HEAD";
+    return request.has_header("Content-Encoding") || request.has_header("Transfer-Encoding") ||
+           (isBodyRead && !request.has_header("Content-Length"));
+}
+
+// A route checks the token after the body was read, and any web page can send bodies.
+bool hasSmallBody(const httplib::Request &request)
+{
+    constexpr std::size_t small = 64 << 10;
+    const std::string size = request.get_header_value("Content-Length");
+    return !hasBodyOfUnknownSize(request) && std::strtoull(size.c_str(), nullptr, 10) <= small;
 }
 
 void configureRoutes(httplib::Server &server, const std::shared_ptr<ApiRun> &run)
@@ -65,7 +76,7 @@ void configureRoutes(httplib::Server &server, const std::shared_ptr<ApiRun> &run
                                       QString::fromStdString(request.path), response.status);
     });
     server.set_pre_routing_handler([run](const httplib::Request &in, httplib::Response &out) {
-        if (!hasBodyOfUnknownSize(in) || checkAuthToken(*run, in))
+        if (hasSmallBody(in) || checkAuthToken(*run, in))
             return httplib::Server::HandlerResponse::Unhandled;
         writeJsonReply(out, unauthorized());
         return httplib::Server::HandlerResponse::Handled;

@@ -65,6 +65,16 @@ struct Served {
     ApiClient::Reply refusedPoll;
 };
 
+// All that a server says to the bytes of a stranger until it closes their connection.
+QByteArray answerTo(const QByteArray &bytes, const ApiClient &client)
+{
+    QProcess stranger;
+    stranger.start(
+        "bash", {"-c", R"(trap '' PIPE; exec 3<>/dev/tcp/127.0.0.1/$0; printf "$1" >&3; cat <&3)",
+                 QString::number(QUrl(client.editor.baseUrl).port()), bytes});
+    return stranger.waitForFinished() ? stranger.readAll() : "nothing";
+}
+
 QString header(const ApiClient::Reply &reply, const char *name)
 {
     const auto found = reply.headers.find(name);
@@ -79,7 +89,9 @@ class LocalApiServerTest : public QObject
 
 private slots:
     void opensToItsTokenAlone();
-    void readsNoEndlessBodyOfAStranger();
+    void readsNoLargeBodyOfAStranger_data();
+    void readsNoLargeBodyOfAStranger();
+    void takesNoBodyForARequest();
     void answers_data();
     void answers();
     void survivesLongRangeHeader();
@@ -118,19 +130,34 @@ void LocalApiServerTest::opensToItsTokenAlone()
     QCOMPARE(at.renewed(), "");
 }
 
+void LocalApiServerTest::readsNoLargeBodyOfAStranger_data()
+{
+    QTest::addColumn<QByteArray>("header");
+    QTest::newRow("packed") << QByteArray("Content-Encoding: gzip\r\n");
+    QTest::newRow("in chunks") << QByteArray("Transfer-Encoding: chunked\r\n");
+    QTest::newRow("without a length") << QByteArray();
+    QTest::newRow("16 MB") << QByteArray("Content-Length: 16000000\r\n");
+}
+
 // The answer comes although the body never does.
-void LocalApiServerTest::readsNoEndlessBodyOfAStranger()
+void LocalApiServerTest::readsNoLargeBodyOfAStranger()
+{
+    QFETCH(QByteArray, header);
+    const Served at;
+    const QByteArray answer =
+        answerTo("POST /api/v1/connect HTTP/1.1\r\n" + header + "\r\n", at.client);
+    QVERIFY2(answer.startsWith("HTTP/1.1 401 Unauthorized\r\n"), answer);
+}
+
+void LocalApiServerTest::takesNoBodyForARequest()
 {
     const Served at;
-    for (const char *const form : {"Content-Encoding: gzip", "Transfer-Encoding: chunked"}) {
-        QProcess stranger;
-        stranger.start("bash",
-                       {"-c", R"(exec 3<>/dev/tcp/127.0.0.1/$0; printf "$1" >&3; head -1 <&3)",
-                        QString::number(QUrl(at.client.editor.baseUrl).port()),
-                        QString("POST /api/v1/connect HTTP/1.1\r\n%1\r\n\r\n").arg(form)});
-        QVERIFY(stranger.waitForFinished());
-        QCOMPARE(stranger.readAll(), "HTTP/1.1 401 Unauthorized\r\n");
-    }
+    const QByteArray body = QByteArray("GET /healthz HTTP/1.1\r\n\r\n").repeated(400);
+    const QByteArray answer = answerTo("POST /" + QByteArray(9000, 'a') +
+                                           " HTTP/1.1\r\nContent-Length: 10000\r\n\r\n" + body,
+                                       at.client);
+    QVERIFY2(answer.startsWith("HTTP/1.1 414 "), answer);
+    QCOMPARE(answer.count("HTTP/1.1"), 1);
 }
 
 void LocalApiServerTest::answers_data()
@@ -273,11 +300,9 @@ void LocalApiServerTest::recordsUsage()
     const RecordedUsage usage;
     Served at;
     at.server.setTelemetryEnabled(true);
-    // A request is counted after its reply, but before the next one of its connection.
-    httplib::Client client(at.client.editor.baseUrl.toStdString());
-    client.set_keep_alive(true);
+    // A request is counted after its reply, but before its connection is closed.
     for (const char *const path : {"/api/v1/status", "/api/v1/status", "/healthz"})
-        QVERIFY(client.Get(path));
+        answerTo(QByteArray("GET ") + path + " HTTP/1.1\r\n\r\n", at.client);
     at.server.stop();
 
     QVariantMap request{
