@@ -7,6 +7,7 @@
 #include "mcp-common/discovery_record.h"
 
 #include <QJsonDocument>
+#include <QThreadPool>
 
 #include <httplib.h>
 
@@ -17,6 +18,27 @@ namespace {
 constexpr std::size_t maxBodyBytes = 16 << 20;
 // After a refusal, the library would take an unread body for further requests.
 constexpr int requestsPerConnection = 1;
+
+// The threads that serve, one for each connection. They are made when they are needed, while the
+// library's own pool has all of them from the start.
+class Workers : public httplib::TaskQueue
+{
+    // Nothing or true, by the version of the library.
+    using Accepted = decltype(std::declval<httplib::TaskQueue>().enqueue({}));
+
+public:
+    Workers() { m_pool.setMaxThreadCount(64); } // each AI client has one wait for changes
+
+    Accepted enqueue(std::function<void()> connection) override
+    {
+        m_pool.start(std::move(connection));
+        return Accepted(true);
+    }
+    void shutdown() override { m_pool.waitForDone(); }
+
+private:
+    QThreadPool m_pool;
+};
 
 bool checkAuthToken(const ApiRun &run, const httplib::Request &request)
 {
@@ -103,6 +125,7 @@ std::optional<ApiListener> ApiListener::start(const std::shared_ptr<ApiRun> &run
     reserveStackForRequests();
     server->set_payload_max_length(maxBodyBytes);
     server->set_keep_alive_max_count(requestsPerConnection);
+    server->new_task_queue = [] { return new Workers; };
     server->set_tcp_nodelay(true); // A reply is two writes; the second would wait 40 ms.
     configureRoutes(*server, run);
 

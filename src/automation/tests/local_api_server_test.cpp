@@ -97,6 +97,7 @@ private slots:
     void survivesLongRangeHeader();
     void renewsCredential();
     void tellsSessionsOfChanges();
+    void answersBesideManyWaitingClients();
     void stopsWhateverWaits();
     void leavesOtherEditorAdvertised();
     void recordsUsage();
@@ -260,6 +261,18 @@ void LocalApiServerTest::tellsSessionsOfChanges()
     at.bench.undoStack().undo();
     at.start();
     QCOMPARE(at.latestSeq(), "20");
+}
+
+void LocalApiServerTest::answersBesideManyWaitingClients()
+{
+    Served at;
+    std::vector<std::future<ApiClient::Reply>> polls;
+    for (int i = 0; i < 20; ++i)
+        polls.push_back(at.beginPoll(at.newSession(), at.latestSeq()));
+    QCOMPARE(at.client.call("status").status, 200);
+    for (const auto &poll : polls)
+        QVERIFY(poll.wait_for(std::chrono::seconds(0)) == std::future_status::timeout);
+    at.server.stop();
 }
 
 void LocalApiServerTest::stopsWhateverWaits()
