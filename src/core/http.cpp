@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QUrl>
 
 #include <httplib.h>
 
@@ -19,6 +20,71 @@ QByteArray findCaBundle()
             return QFile::encodeName(path);
     }
     return {};
+}
+
+struct Address {
+    QByteArray origin, target; // "https://host:1", "/path?query"
+};
+
+// Leaves escapes as they are, since a signature may cover them. QUrl would write "%7E" as "~".
+Address addressOf(const QByteArray &url)
+{
+    int end = url.indexOf("//") + 2;
+    while (end < url.size() && !QByteArray("/?#").contains(url.at(end)))
+        ++end;
+    const QByteArray target = url.mid(end).split('#').first();
+    return {url.left(end),
+            (target.startsWith('/') ? "" : "/") + target.toPercentEncoding("%!$&'()*+,/:;=?@[]")};
+}
+
+// The "Location" of a response, encoded. Debian 12's version of the library has decoded it: there a
+// plus was "%2B", as in a signature, or the blank of "attachment;+filename".
+QByteArray locationOf(const httplib::Response &response)
+{
+    const QByteArray location = QByteArray::fromStdString(response.get_header_value("Location"));
+    if (!QByteArray(CPPHTTPLIB_VERSION).startsWith("0.11."))
+        return location;
+    return location.toPercentEncoding("!$&()*/:=?@[]").replace("%3B%2B", "%3B%20");
+}
+
+QByteArray resolve(const QByteArray &url, const QByteArray &location)
+{
+    const QUrl from = QUrl::fromEncoded(url), to = QUrl::fromEncoded(location);
+    if (!to.isRelative())
+        return location;
+    if (location.startsWith("//"))
+        return from.scheme().toLatin1() + ':' + location;
+    if (location.startsWith('/'))
+        return addressOf(url).origin + location;
+    return from.resolved(to).toEncoded();
+}
+
+struct Answer {
+    httplib::Result result;
+    QByteArray location; // of a redirect, whose body nobody reads
+};
+
+Answer getOnce(const QByteArray &url, httplib::Request request, const HttpClientOptions &options)
+{
+    const auto [origin, target] = addressOf(url);
+    const std::unique_ptr<httplib::Client> client = makeHttpClient(origin, options);
+    if (!client)
+        return {httplib::Result(nullptr, httplib::Error::Unknown), ""};
+    client->set_url_encode(false);
+    request.method = "GET";
+    request.path = target.toStdString();
+
+    QByteArray location;
+    const auto goesOn = std::move(request.response_handler);
+    request.response_handler = [&](const httplib::Response &response) {
+        if (goesOn && !goesOn(response))
+            return false;
+        if (response.status / 100 == 3)
+            location = locationOf(response);
+        return location.isEmpty();
+    };
+    httplib::Result result = client->send(request);
+    return {std::move(result), location};
 }
 
 } // namespace
@@ -56,8 +122,26 @@ std::unique_ptr<httplib::Client> makeHttpClient(const QByteArray &origin,
     client->set_connection_timeout(options.connectTimeout);
     client->set_read_timeout(options.readTimeout);
     client->set_write_timeout(options.writeTimeout);
-    client->set_follow_location(options.followsRedirects);
+    client->set_socket_options(options.onSocket);
     return client;
+}
+
+httplib::Result httpGet(QByteArray url, const httplib::Request &request,
+                        const HttpClientOptions &options)
+{
+    constexpr int maxRedirects = 20;
+    for (int redirects = 0; redirects <= maxRedirects; ++redirects) {
+        auto [result, location] = getOnce(url, request, options);
+        if (result)
+            result->location = url.toStdString();
+        if (location.isEmpty())
+            return std::move(result);
+        const QByteArray next = resolve(url, location);
+        if (url.startsWith("https:") && !next.startsWith("https:"))
+            return {nullptr, httplib::Error::Unknown};
+        url = next;
+    }
+    return {nullptr, httplib::Error::ExceedRedirectCount};
 }
 
 void keepPortExclusive(httplib::Server &server)

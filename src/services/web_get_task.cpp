@@ -39,11 +39,7 @@ public:
 
     void run()
     {
-        try {
-            m_response.status = fetch();
-        } catch (const std::exception &) { // the library cannot read where a redirect leads
-            m_response.status = WebResponse::UnusableUrl;
-        }
+        m_response.status = fetch();
         if (m_response.status != WebResponse::Success)
             m_response.body.clear();
         m_download.reportFinished(&m_response);
@@ -52,15 +48,12 @@ public:
 private:
     int fetch()
     {
-        const std::unique_ptr<httplib::Client> client = makeClient();
-        if (!client)
-            return WebResponse::UnusableUrl;
         if (m_download.isCanceled())
             return WebResponse::Cancelled;
 
-        httplib::Result result = get(*client);
+        httplib::Result result = get();
         if (m_request.catalogDownload && isWorthRetrying(result) && !m_download.isCanceled())
-            result = get(*client);
+            result = get();
         if (m_response.notModified)
             return WebResponse::Success;
         if (!result)
@@ -68,35 +61,23 @@ private:
         return isSuccess(*result) ? WebResponse::Success : result->status;
     }
 
-    std::unique_ptr<httplib::Client> makeClient() const
+    httplib::Result get()
     {
+        httplib::Request request;
+        request.set_header("Accept-Encoding", "gzip, deflate");
+        if (m_request.catalogDownload)
+            request.set_header("Cache-Control", "no-cache");
+        request.response_handler = std::bind_front(&Transfer::onResponse, this);
+        request.content_receiver = [this](const char *bytes, std::size_t size, auto...) {
+            return onContent(bytes, size);
+        };
+        request.progress = std::bind_front(&Transfer::onProgress, this);
+
         HttpClientOptions options;
         options.userAgent = makeUserAgent("Zentrix Editor", product::version, "Vornik");
-        options.followsRedirects = true;
         if (m_request.maxSize != 0)
             options.readTimeout = std::chrono::seconds(15);
-        const QUrl &url = m_request.url;
-        return makeHttpClient((url.scheme() + "://" + url.authority(QUrl::FullyEncoded)).toUtf8(),
-                              options);
-    }
-
-    std::string target() const
-    {
-        const QUrl &url = m_request.url;
-        const QString path = url.path().isEmpty() ? "/" : url.path(QUrl::FullyEncoded);
-        return (url.hasQuery() ? path + '?' + url.query(QUrl::FullyEncoded) : path).toStdString();
-    }
-
-    httplib::Result get(httplib::Client &client)
-    {
-        httplib::Headers headers;
-        headers.emplace("Accept-Encoding", "gzip, deflate");
-        if (m_request.catalogDownload)
-            headers.emplace("Cache-Control", "no-cache");
-        httplib::Result result =
-            client.Get(target(), headers, std::bind_front(&Transfer::onResponse, this),
-                       std::bind_front(&Transfer::onContent, this),
-                       std::bind_front(&Transfer::onProgress, this));
+        httplib::Result result = httpGet(m_request.url.toEncoded(), request, options);
         if (m_request.catalogDownload && result && result->status == forbidden)
             logRefusal(*result);
         return result;
@@ -145,12 +126,11 @@ private:
     // Logs the ids by which the support of the hosting service finds a request.
     void logRefusal(const httplib::Response &response) const
     {
-        const QString redirected = QUrl(QString::fromStdString(response.location)).host();
         const auto value = [&response](const char *name) {
             return header(response, name).left(128);
         };
         qWarning() << "Catalog download HTTP 403 from"
-                   << (redirected.isEmpty() ? m_request.url.host() : redirected) << "request ID"
+                   << QUrl(QString::fromStdString(response.location)).host() << "request ID"
                    << value("X-GitHub-Request-Id") << "storage request ID"
                    << value("X-Ms-Request-Id") << "storage error" << value("X-Ms-Error-Code");
     }

@@ -54,17 +54,16 @@ std::optional<quint64> readHeaderNumber(const httplib::Response &response, const
     return parseUnsignedPrefix(response.get_header_value(name).c_str());
 }
 
-std::optional<Response> receive(httplib::Client &client, const QByteArray &target)
+std::optional<Response> receive(const QByteArray &url, const HttpClientOptions &options)
 {
     QByteArray body;
-    const auto append = [&](const char *data, std::size_t size) {
+    httplib::Request request;
+    request.set_header("Accept-Encoding", "gzip, deflate");
+    request.content_receiver = [&body](const char *data, std::size_t size, auto...) {
         body.append(data, int(size));
         return std::size_t(body.size()) <= largestBody;
     };
-    const httplib::Headers headers{
-        {"Accept-Encoding", "gzip, deflate"}
-    };
-    const httplib::Result answer = client.Get(target.toStdString(), headers, append);
+    const httplib::Result answer = httpGet(url, request, options);
     if (!answer)
         return {};
     return Response{answer->status, readHeaderNumber(*answer, "X-WP-Total"),
@@ -75,23 +74,19 @@ std::optional<Response> receive(httplib::Client &client, const QByteArray &targe
 
 std::optional<Response> Connection::get(const QByteArray &target, const std::stop_token &stop) const
 {
-    std::optional<Breaker> breaker;
-    const auto client = makeHttpClient(
-        origin, {.userAgent = userAgent, .caBundle = caBundle, .followsRedirects = true});
-    if (!client || stop.stop_requested())
+    if (stop.stop_requested())
         return {};
-
     std::stop_source request;
     const std::stop_callback onStop(stop, [&request] { request.request_stop(); });
     const std::jthread timer = stopAfter(timeLimit, request);
-    client->set_socket_options([&](int socket) { breaker.emplace(socket, request.get_token()); });
-    try {
-        const std::optional<Response> response = receive(*client, target);
-        // A body without a length looks complete when its connection is broken.
-        return request.stop_requested() ? std::nullopt : response;
-    } catch (const std::exception &) { // the library throws at a redirect to an impossible port
-        return {};
-    }
+    std::optional<Breaker> breaker;
+    const HttpClientOptions options{
+        .userAgent = userAgent, .caBundle = caBundle, .onSocket = [&](int socket) {
+            breaker.emplace(socket, request.get_token());
+        }};
+    const std::optional<Response> response = receive(origin + target, options);
+    // A body without a length looks complete when its connection is broken.
+    return request.stop_requested() ? std::nullopt : response;
 }
 
 Answer<Response> Connection::getList(const QByteArray &target, const std::stop_token &stop) const

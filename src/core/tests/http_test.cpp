@@ -4,6 +4,24 @@
 
 #include <QTest>
 
+namespace {
+
+constexpr char moved[] = "/old/file";
+
+// Sends whoever asks for the moved file to `location`, and tells others what they have asked for.
+void redirect(LoopbackServer &server, const QByteArray &location)
+{
+    server->Get(".*", [&server, location](const auto &request, auto &reply) {
+        if (request.target == moved)
+            reply.set_redirect(QByteArray(location).replace("HERE", server.origin()).toStdString());
+        else
+            reply.body = request.get_header_value("Host") + request.target;
+    });
+    server.start();
+}
+
+} // namespace
+
 class HttpTest : public QObject
 {
     Q_OBJECT
@@ -27,6 +45,49 @@ private slots:
     {
         for (const char *const origin : {"", "ftp://host", "http://host:99999999999999999999"})
             QVERIFY2(!makeHttpClient(origin), origin);
+    }
+
+    void followsRedirects_data()
+    {
+        QTest::addColumn<QByteArray>("location");
+        QTest::addColumn<QByteArray>("target");
+        const auto row = [](const char *location, const char *target) {
+            QTest::newRow(location) << QByteArray(location) << QByteArray(target);
+        };
+        row("HERE/new", "/new");
+        row("HERE?signature=a%2Bb~", "/?signature=a%2Bb~");
+        row("/new?name=attachment%3B+file%20%25", "/new?name=attachment%3B%20file%20%25");
+        row("/F%23 \u266D", "/F%23%20%E2%99%AD");
+        row("../new", "/new");
+        row("?new", "/old/file?new");
+    }
+    void followsRedirects()
+    {
+        QFETCH(QByteArray, location);
+        QFETCH(QByteArray, target);
+        LoopbackServer first(LoopbackServer::Tls), second(LoopbackServer::Tls);
+        redirect(second, location);
+        redirect(first, second.origin() + moved);
+        const httplib::Result result = httpGet(first.origin() + moved, {}, {});
+        QVERIFY(result);
+        const QByteArray here = second.origin();
+        QCOMPARE("https://" + QByteArray::fromStdString(result->body).replace('+', "%20"),
+                 here + target);
+        QVERIFY(result->location.starts_with(here.toStdString()));
+    }
+
+    void refusesRedirects()
+    {
+        LoopbackServer plain, safe(LoopbackServer::Tls), circle;
+        redirect(plain, "/new");
+        redirect(safe, plain.origin() + "/new");
+        redirect(circle, moved);
+        const auto errorAt = [](const LoopbackServer &server) {
+            return httpGet(server.origin() + moved, {}, {}).error();
+        };
+        QCOMPARE(errorAt(plain), httplib::Error::Success);
+        QCOMPARE(errorAt(safe), httplib::Error::Unknown);
+        QCOMPARE(errorAt(circle), httplib::Error::ExceedRedirectCount);
     }
 
     void sharesNoPort()

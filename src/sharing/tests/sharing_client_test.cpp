@@ -189,11 +189,12 @@ private slots:
     {
         const Connection connection{m_service->origin(), "", FakePresetgarden::authorityFile(),
                                     std::chrono::milliseconds(500)};
-        for (Reply reply : {Reply{200}, redirect("/files/101.png")}) {
-            reply.isEndless = true;
-            m_service->answer("/slow", reply);
-            QVERIFY(!connection.get("/slow", {}));
-        }
+        Reply endless{200};
+        endless.isEndless = true;
+        m_service->answer("/slow", endless);
+        m_service->answer("/moved", redirect("/slow"));
+        for (const char *const target : {"/slow", "/moved"})
+            QVERIFY(!connection.get(target, {}));
     }
 
     void takesNoErrorPageForFile()
