@@ -2,5 +2,9 @@
 
 #include <QByteArray>
 
+// What becomes of HTML tags in a Markdown text: they work, or are shown like any other letters. A
+// stranger's must not work: Qt would load files for them, and can take minutes to lay them out.
+enum class TypedTags { Work, Shown };
+
 // HTML of a Markdown text, both UTF-8. Empty when the conversion fails.
-QByteArray markdownToHtml(const QByteArray &markdown);
+QByteArray markdownToHtml(const QByteArray &markdown, TypedTags typedTags);

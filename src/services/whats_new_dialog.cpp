@@ -147,7 +147,7 @@ void WhatsNewDialog::applyFilters()
     const bool showsFirmware = m_showsFirmware->isChecked();
     const QString text = m_preface + m_log.markdown(showsEditor, showsFirmware);
     const QByteArray body =
-        showsEditor || showsFirmware ? markdownToHtml(text.toUtf8()) : blankPage;
+        showsEditor || showsFirmware ? markdownToHtml(text.toUtf8(), TypedTags::Work) : blankPage;
     m_browser->setHtml(pageStart + body + pageEnd);
 }
 

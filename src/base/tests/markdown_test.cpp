@@ -1,5 +1,6 @@
 #include "base/markdown.h"
 
+#include <QRegularExpression>
 #include <QTest>
 
 class MarkdownTest : public QObject
@@ -9,6 +10,7 @@ class MarkdownTest : public QObject
 private slots:
     void convertsText_data();
     void convertsText();
+    void showsTypedTags();
 };
 
 void MarkdownTest::convertsText_data()
@@ -27,7 +29,18 @@ void MarkdownTest::convertsText_data()
 void MarkdownTest::convertsText()
 {
     QFETCH(QByteArray, markdown);
-    QTEST(markdownToHtml(markdown), "html");
+    QTEST(markdownToHtml(markdown, TypedTags::Work), "html");
+    QTEST(markdownToHtml(markdown, TypedTags::Shown), "html");
+}
+
+void MarkdownTest::showsTypedTags()
+{
+    const QByteArray typed =
+        "<table><tr><td>a\n\n*b*<img src='c'>[d](raw:<table>)\n\n<style>e</style>";
+    QVERIFY(markdownToHtml(typed, TypedTags::Work).contains("<table>"));
+    const QString html = markdownToHtml(typed, TypedTags::Shown);
+    QVERIFY(html.contains("&lt;table>"));
+    QVERIFY(!html.contains(QRegularExpression("<(?!/?(p|em)>)")));
 }
 
 QTEST_GUILESS_MAIN(MarkdownTest)

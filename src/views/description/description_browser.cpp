@@ -51,11 +51,11 @@ void openLink(const QUrl &url)
         QDesktopServices::openUrl(url);
 }
 
-// Stands in for a resource that is not served. Given nothing, Qt would open the file by itself.
-QVariant blankResource(int type)
+// Stands in for a resource of any type that is not served. Given nothing, Qt would open the file by
+// itself. It keeps resources by their URL alone, so a text given for a style sheet would be all
+// that an image finds there, and Qt would open the file again.
+QVariant blankResource()
 {
-    if (type != QTextDocument::ImageResource)
-        return QStringLiteral(" ");
     QImage dot(1, 1, QImage::Format_ARGB32);
     dot.fill(Qt::transparent);
     return dot;
@@ -76,7 +76,7 @@ void PGDescriptionBrowser::setHtml(const QString &html)
     QTextBrowser::setHtml(html);
 }
 
-QVariant PGDescriptionBrowser::loadResource(int type, const QUrl &url)
+QVariant PGDescriptionBrowser::loadResource(int, const QUrl &url)
 {
     const QString name = url.toString();
     if (name == "zxi:///style")
@@ -85,7 +85,7 @@ QVariant PGDescriptionBrowser::loadResource(int type, const QUrl &url)
         return baseStyleSheet + paletteStyleSheet(palette());
     if (name == "zxi:///image")
         return m_image;
-    return blankResource(type);
+    return blankResource();
 }
 
 void PGDescriptionBrowser::changeEvent(QEvent *event)

@@ -13,15 +13,20 @@
 
 namespace {
 
+// A stranger may have written the text, and a small table can grow into a megabyte of HTML.
+// Wherever it is cut, Qt closes what is open.
 QString toPage(const QString &markdown, const QFont &font)
 {
+    constexpr int longestHtml = 20'000;
     if (markdown.isEmpty())
         return {};
+    const QByteArray html =
+        markdownToHtml(cutUtf8(markdown, descriptionByteLimit), TypedTags::Shown);
     return QString("<html><head><link rel=\"stylesheet\" type=\"text/css\" "
                    "href=\"zxi:///style_with_lists\"><style type=\"text/css\">"
                    "body, p, li {font-family: \"%1\"}</style></head><body>")
                .arg(font.family()) +
-           QString::fromUtf8(markdownToHtml(markdown.toUtf8())) + "</body></html>";
+           QString::fromUtf8(html.left(longestHtml)) + "</body></html>";
 }
 
 // The style sheet asks for large letters, which suits longer texts than these. From this font they

@@ -80,9 +80,10 @@ void DescriptionBrowserTest::opensNoFile()
 
     PGDescriptionBrowser browser;
     browser.show();
-    const QString sources[] = {
-        R"(<head><link rel="stylesheet" type="text/css" href=")" + style + R"("></head>)",
-        "<img src=\"" + picture + "\">", "<img src=\"file://" + picture + "\">"};
+    const QString link = R"(<head><link rel="stylesheet" type="text/css" href="%1"></head>)";
+    const QString image = "<img src=\"%1\">";
+    const QString sources[] = {link.arg(style), image.arg(picture), image.arg("file://" + picture),
+                               (link + image).arg(picture)};
     for (const QString &source : sources) {
         browser.setHtml("<html>" + source + "<p>one</p><p>two</p></html>");
         QVERIFY(browser.toPlainText().endsWith("two"));

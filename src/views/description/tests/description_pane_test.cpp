@@ -14,6 +14,7 @@ class DescriptionPaneTest : public QObject
 
 private slots:
     void leavingTheEditorStoresWhatFits();
+    void showsLittleOfAHugeTable();
 };
 
 void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
@@ -38,6 +39,20 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     QVERIFY(edit->isHidden() && view->isVisible());
     undoStack.undo();
     QVERIFY(view->toPlainText().isEmpty());
+}
+
+// Its description has no more than the usual bytes.
+void DescriptionPaneTest::showsLittleOfAHugeTable()
+{
+    QUndoStack undoStack;
+    DummySync sync;
+    PipelineModel document(undoStack, sync);
+    DescriptionPane pane(document);
+    document.setDescription("<b>a</b>" + QString("|").repeated(100) + "\n-|-\n" +
+                            QString("|\n").repeated(100));
+    const QTextDocument &shown = *pane.findChild<QTextBrowser *>("descriptionView")->document();
+    QVERIFY(shown.toPlainText().contains("<b>a</b>"));
+    QVERIFY(shown.blockCount() < 2500);
 }
 
 QTEST_MAIN(DescriptionPaneTest)
