@@ -10,8 +10,6 @@ struct ApiEditor;
 
 // The state of editor and device, as several replies tell it.
 
-constexpr int portNameByteLimit = longestName;
-
 // File name, revision, number of rows, and how much room is used and left.
 QJsonObject apiDocumentSummary(const Workbench &bench);
 QJsonObject apiModificationFlags(const UnsavedWork &work);

@@ -3,6 +3,7 @@
 #include "device/fletcher16.h"
 #include "model/files/microtuning_text.h"
 #include "model/files/preset_stream.h"
+#include "model/text_limits.h"
 
 #include <QtEndian>
 
@@ -31,8 +32,10 @@ QDataStream &operator<<(QDataStream &stream, const PortNames &names)
 QDataStream &operator>>(QDataStream &stream, PortNames &names)
 {
     for (auto &namesOneWay : names.names) {
-        for (QString &name : namesOneWay)
+        for (QString &name : namesOneWay) {
             stream >> name;
+            cutToUtf8Bytes(name, portNameByteLimit);
+        }
     }
     return stream;
 }
@@ -62,6 +65,7 @@ bool readPresetOf(QDataStream &stream, int format, ZentrixDump::Preset &preset)
     QByteArray comments;
     qint8 isStored;
     stream >> preset.name >> preset.portNames >> comments >> isStored;
+    cutToUtf8Bytes(preset.name, descriptionByteLimit);
     const auto [annotations, isWhole] = decodeAnnotations(comments);
     preset.annotations = annotations;
     if (stream.status() != QDataStream::Ok || !isWhole)
@@ -103,6 +107,7 @@ bool readDump(QDataStream &stream, ZentrixDump &dump)
     }
     std::apply([&stream](auto &...fields) { (stream >> ... >> fields); }, fieldsOf(dump.settings));
     stream >> dump.deviceName >> dump.devicePortNames;
+    cutToUtf8Bytes(dump.deviceName, longestName);
     dump.formatVersion = presetFormat; // reading has brought the pipes up to date
     return stream.status() == QDataStream::Ok && stream.atEnd();
 }

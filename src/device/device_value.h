@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/pipe.h"
+#include "model/text_limits.h"
 
 #include <QtGlobal>
 
@@ -76,4 +77,4 @@ constexpr quint32 idle = 0, writing = 1, reading = 2;
 constexpr int activePreset = 255;                    // in place of a slot
 constexpr quint32 noPendingMicrotuning = 0xFFFFFFFF; // the device takes over what was written
 constexpr int portNameCount = 2 * portCount;         // inputs, then outputs
-constexpr int longestName = 32;                      // of a device or a port, in bytes
+constexpr int longestName = portNameByteLimit;       // of a device or a port

@@ -25,16 +25,18 @@ QByteArray cutUtf8(const QString &text, int bytes)
     return utf8.left(end);
 }
 
+void cutToUtf8Bytes(QString &text, int bytes)
+{
+    if (!fitsInUtf8Bytes(text, bytes))
+        text = QString::fromUtf8(cutUtf8(text, bytes));
+}
+
 QValidator::State StringLengthInBytesValidator::validate(QString &text, int &) const
 {
     return fitsInUtf8Bytes(text, m_maximum) ? Acceptable : Invalid;
 }
 
-void StringLengthInBytesValidator::fixup(QString &text) const
-{
-    if (!fitsInUtf8Bytes(text, m_maximum))
-        text = QString::fromUtf8(cutUtf8(text, m_maximum));
-}
+void StringLengthInBytesValidator::fixup(QString &text) const { cutToUtf8Bytes(text, m_maximum); }
 
 QValidator::State ZentrixNameValidator::validate(QString &text, int &position) const
 {

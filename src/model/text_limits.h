@@ -4,10 +4,12 @@
 
 // Texts on the device are limited in bytes of UTF-8, not in characters.
 constexpr int descriptionByteLimit = 1024;
+constexpr int portNameByteLimit = 32;
 
 int utf8Length(const QString &text);
 bool fitsInUtf8Bytes(const QString &text, int bytes);
 QByteArray cutUtf8(const QString &text, int bytes); // between two characters
+void cutToUtf8Bytes(QString &text, int bytes);      // leaves a text that fits as it is
 
 class StringLengthInBytesValidator : public QValidator
 {

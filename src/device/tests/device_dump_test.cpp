@@ -128,6 +128,7 @@ private slots:
     void movesWholeDevice_data();
     void movesWholeDevice();
     void refusesDamagedFiles();
+    void cutsLongTexts();
     void restoresLastStoredPresetLast_data();
     void restoresLastStoredPresetLast();
     void emptiesSlotsThatTheDumpLacks();
@@ -195,6 +196,19 @@ void DeviceDumpTest::refusesDamagedFiles()
         damaged[place] = static_cast<char>(damaged[place] ^ 0x10);
         QVERIFY(!readFile(damaged).valid);
     }
+}
+
+void DeviceDumpTest::cutsLongTexts()
+{
+    ZentrixDump dump = anyDump();
+    const QString name = QString("€").repeated(100'000);
+    dump.presets[0].name = dump.deviceName = name;
+    dump.presets[0].portNames.of(PortDir::Input, 0) = name;
+    const ZentrixDump read = readFile(fileOf(dump));
+    QVERIFY(read.valid);
+    QCOMPARE(read.presets[0].name, name.left(341));
+    QCOMPARE(read.presets[0].portNames.of(PortDir::Input, 0), name.left(10));
+    QCOMPARE(read.deviceName, name.left(10));
 }
 
 void DeviceDumpTest::restoresLastStoredPresetLast_data()

@@ -77,12 +77,8 @@ public:
 private:
     Verdict readPreset(const QJsonObject &json)
     {
-        preset.description = json["description"].toString();
-        if (!fitsInUtf8Bytes(preset.description, descriptionByteLimit))
-            return refuse(
-                QStringLiteral("Description exceeds the UTF-8 byte limit of %1 bytes (%2 used).")
-                    .arg(descriptionByteLimit)
-                    .arg(utf8Length(preset.description)));
+        preset.description =
+            cutText("Description", json["description"].toString(), descriptionByteLimit);
         const QJsonValue names = json["portNames"];
         return readPortNames(names["inputs"].toObject(), PortDir::Input)
             .and_then([&] { return readPortNames(names["outputs"].toObject(), PortDir::Output); })
@@ -96,9 +92,21 @@ private:
             if (port == -1)
                 return refuse(
                     QStringLiteral("Unknown canonical port name \"%1\".").arg(name.key()));
-            preset.portNames[PresetNames].of(direction, port) = name->toString();
+            preset.portNames[PresetNames].of(direction, port) =
+                cutText("Port name for \"" + name.key() + '"', name->toString(), portNameByteLimit);
         }
         return {};
+    }
+
+    // What the device keeps of it.
+    QString cutText(const QString &name, QString text, int bytes)
+    {
+        if (!fitsInUtf8Bytes(text, bytes))
+            warnings << QStringLiteral(
+                            "%1 exceeds the UTF-8 byte limit of %2 bytes (%3 used) and was cut.")
+                            .arg(name, QString::number(bytes), QString::number(utf8Length(text)));
+        cutToUtf8Bytes(text, bytes);
+        return text;
     }
 
     Verdict readRows(const QJsonArray &rows)

@@ -14,6 +14,7 @@ struct PresetCapacity {
 struct LoadedPreset {
     PresetContent preset;
     // A line for each pipe whose synthesizer the catalog does not know; it is a pipe for any now.
+    // And a line for each text that was too long.
     QStringList warnings;
 };
 

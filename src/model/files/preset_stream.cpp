@@ -5,6 +5,7 @@
 #include "model/files/legacy_pipe.h"
 #include "model/files/record_stream.h"
 #include "model/preset/broken_pipes.h"
+#include "model/text_limits.h"
 
 #include <algorithm>
 
@@ -210,11 +211,14 @@ std::optional<PresetContent> readPreset(QIODevice &device, int pipeCapacity, int
 
     PresetContent preset(pipeCapacity, mappingCapacity);
     stream >> preset.description;
+    cutToUtf8Bytes(preset.description, descriptionByteLimit);
     if (format >= firstWithPortNames) {
         for (PortNames &set : preset.portNames) {
             for (auto &direction : set.names) {
-                for (QString &name : direction)
+                for (QString &name : direction) {
                     stream >> name;
+                    cutToUtf8Bytes(name, portNameByteLimit);
+                }
             }
         }
     }

@@ -110,6 +110,25 @@ private slots:
         QCOMPARE(written(*again), text);
     }
 
+    void cutsLongTexts()
+    {
+        const auto read =
+            readPresetJson(json("{'version': 1, 'rows': [], 'portNames': {'inputs': {'USB A': '" +
+                                QByteArray("€").repeated(11) + "'}}, 'description': 'x" +
+                                QByteArray("é").repeated(512) + "'}"),
+                           detached);
+        QVERIFY(read);
+        QCOMPARE(read->preset.description, 'x' + QString("é").repeated(511));
+        QCOMPARE(read->preset.portNames[PresetNames].of(PortDir::Input, 4),
+                 QString("€").repeated(10));
+        QCOMPARE(
+            read->warnings,
+            QStringList({"Description exceeds the UTF-8 byte limit of 1024 bytes (1025 used) "
+                         "and was cut.",
+                         "Port name for \"USB A\" exceeds the UTF-8 byte limit of 32 bytes (33 "
+                         "used) and was cut."}));
+    }
+
     // Older versions let it follow the clock even where it starts a pipeline.
     void opensAnOldLfo()
     {
@@ -195,9 +214,6 @@ private slots:
         row("far too many pipes", withPipes("{}" + QByteArray(", {}").repeated(20'001)),
             "Preset JSON has more values than a preset can hold.");
 
-        row("long description",
-            json("{'version': 1, 'rows': [], 'description': '" + QByteArray(1025, 'x') + "'}"),
-            "Description exceeds the UTF-8 byte limit of 1024 bytes (1025 used).");
         row("unknown port",
             json("{'version': 1, 'rows': [], 'portNames': {'inputs': "
                  "{'FROM A': 'x'}}}"),

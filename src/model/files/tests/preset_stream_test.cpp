@@ -75,6 +75,17 @@ private slots:
         QCOMPARE(again->store.countMappings(), preset.store.countMappings());
     }
 
+    void cutsLongTexts()
+    {
+        PresetContent preset;
+        preset.description = 'x' + QString("é").repeated(100'000);
+        preset.portNames[DeviceNames].of(PortDir::Output, 15) = QString("€").repeated(100'000);
+        const std::optional<PresetContent> again = read(written(preset));
+        QVERIFY(again);
+        QCOMPARE(again->description, 'x' + QString("é").repeated(511));
+        QCOMPARE(again->portNames[DeviceNames].of(PortDir::Output, 15), QString("€").repeated(10));
+    }
+
     void upgradesOldPipes_data()
     {
         QTest::addColumn<int>("format");
