@@ -5,20 +5,47 @@
 #include <QBuffer>
 #include <QCoreApplication>
 #include <QImageReader>
-#include <QTextDocument>
+#include <QSet>
 #include <QTextDocumentFragment>
+
+#include <algorithm>
+#include <functional>
 
 namespace {
 
-// Qt's parser would read any local file that a text names as its style sheet.
-class NoResources : public QTextDocument
+// What is left of a tag, given without its "<": a tag that breaks the line, or nothing.
+QString lineBreakOf(const QString &tag)
 {
-protected:
-    QVariant loadResource(int, const QUrl &) override { return {}; }
-};
+    static const QSet<QString> blocks{"p",  "div", "h1",    "h2",         "h3",     "h4",
+                                      "h5", "h6",  "ul",    "ol",         "li",     "dl",
+                                      "dt", "dd",  "hr",    "blockquote", "tr",     "th",
+                                      "td", "pre", "table", "section",    "article"};
+    const bool isEnd = tag.startsWith('/');
+    const auto nameEnd =
+        std::find_if_not(tag.begin() + isEnd, tag.end(), std::mem_fn(&QChar::isLetterOrNumber));
+    const QString name = QString(tag.begin() + isEnd, nameEnd - tag.begin() - isEnd).toLower();
+    if (name == "br")
+        return "<br>";
+    return !blocks.contains(name) ? "" : isEnd ? "</p>" : "<p>";
+}
+
+// No tag reaches Qt as it was written: Qt would read any local file that a text names as its style
+// sheet, and can take minutes for a table. Regular expressions would not do: they find nothing in a
+// text that has half a character.
+QString withLineBreaksAlone(const QString &html)
+{
+    QStringList pieces = html.split('<');
+    QString text = pieces.takeFirst();
+    for (const QString &piece : std::as_const(pieces)) {
+        const int end = piece.indexOf('>');
+        if (end >= 0)
+            text += lineBreakOf(piece.left(end)) + piece.mid(end + 1);
+    }
+    return text;
+}
 
 // The GUI thread measures every word of a card: without limits the service could stall it.
-constexpr int mostTags = 100, longestName = 200;
+constexpr int mostTags = 100, longestName = 200, longestExcerpt = 1000;
 
 void shorten(QVector<presetgarden::TaxonomyInline> &tags)
 {
@@ -40,16 +67,15 @@ bool isSafeToRead(const QImageReader &reader)
 
 QString htmlToPlainText(const QString &html)
 {
-    constexpr int longestHtml = 20'000; // the parser's time grows with the square of the nesting
-    const NoResources resources;
-    const auto fragment = QTextDocumentFragment::fromHtml(html.left(longestHtml), &resources);
-    return fragment.toPlainText().remove(QChar::ObjectReplacementCharacter);
+    constexpr int longestHtml = 20'000;
+    return QTextDocumentFragment::fromHtml(withLineBreaksAlone(html.left(longestHtml)))
+        .toPlainText();
 }
 
 void makePlain(presetgarden::Patch &patch)
 {
-    patch.title = htmlToPlainText(patch.title);
-    patch.excerpt = htmlToPlainText(patch.excerpt);
+    patch.title = htmlToPlainText(patch.title).left(longestName);
+    patch.excerpt = htmlToPlainText(patch.excerpt).left(longestExcerpt);
     patch.author.name.truncate(longestName);
     shorten(patch.categories);
     shorten(patch.tags);

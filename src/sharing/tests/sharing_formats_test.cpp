@@ -124,6 +124,10 @@ private slots:
     {
         QCOMPARE(htmlToPlainText("<p>a &amp; <img src='x'><b>b</b></p><p>c</p>"), "a & b\nc");
         QCOMPARE(htmlToPlainText("a<link type='text/css' href='file:///dev/zero'>"), "a");
+        QCOMPARE(htmlToPlainText("a<table cols='2'<td>b<BR />c</TD>d<style"), "a\nb\nc\nd");
+        const QString halfACharacter = QString("😀").left(1);
+        QCOMPARE(htmlToPlainText("<ul><li>a</li></ul><style>b</style>" + halfACharacter).left(3),
+                 "a\nb");
         for (const QString tag : {"<div>", "<b>", "<table><tr><td>", "<ul><li>"})
             QCOMPARE(htmlToPlainText("a" + tag.repeated(100'000)).left(1), "a");
     }
