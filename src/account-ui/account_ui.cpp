@@ -175,8 +175,7 @@ void AccountUi::inform(const QString &title, const QString &text) const
 {
     QMessageBox box(QMessageBox::Information, title, text, QMessageBox::Ok, dialogParent(),
                     closeButtonOnly);
-    box.setTextFormat(Qt::PlainText); // the words may be a service's
-    box.exec();
+    runPlainBox(box); // the words may be a service's
 }
 
 // The window, or the modal dialog that blocks it.
