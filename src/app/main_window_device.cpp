@@ -5,7 +5,6 @@
 #include "base/finish_editing.h"
 #include "base/message_boxes.h"
 #include "services/services.h"
-#include "views/description/description_pane.h"
 #include "views/device/device_commands.h"
 #include "views/device/device_data_transfer.h"
 #include "views/device/slot_menu.h"
@@ -176,7 +175,6 @@ void MainWindow::manageTunings()
 bool MainWindow::deviceStore(int slot)
 {
     finishEditing();
-    m_description->storeText();
     const bool isStored = report(m_bench.deviceStore(slot));
     if (isStored)
         showNotice(tr("Stored on the device as preset %1.").arg(slot + 1));

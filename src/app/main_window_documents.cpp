@@ -5,7 +5,6 @@
 #include "base/finish_editing.h"
 #include "model/document/document_context.h"
 #include "model/files/preset_file.h"
-#include "views/description/description_pane.h"
 #include "views/dialogs/port_name_commands.h"
 #include "views/grid/pipeline_view.h"
 
@@ -87,7 +86,6 @@ bool MainWindow::saveDocumentAs()
 bool MainWindow::writeDocument(const QString &path)
 {
     finishEditing();
-    m_description->storeText();
     const Result<QStringList> warnings =
         PresetFile(DocumentContext(m_document)).write(path, m_document.content());
     if (!warnings) {

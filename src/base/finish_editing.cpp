@@ -1,14 +1,38 @@
 #include "base/finish_editing.h"
 
-#include <QAbstractItemView>
-#include <QApplication>
+#include <QAbstractItemDelegate>
 
-void finishEditing()
+namespace {
+
+class OpenEditors final : public QObject
 {
-    const QWidget *const editor = QApplication::focusWidget();
-    for (QWidget *widget = editor ? editor->parentWidget() : nullptr; widget;
-         widget = widget->parentWidget()) {
-        if (qobject_cast<QAbstractItemView *>(widget))
-            return widget->setFocus();
-    }
+    Q_OBJECT
+
+signals:
+    void finishing();
+};
+
+OpenEditors &openEditors()
+{
+    static OpenEditors editors;
+    return editors;
 }
+
+} // namespace
+
+void finishEditing() { emit openEditors().finishing(); }
+
+void onFinishEditing(QObject *editor, const std::function<void()> &finish)
+{
+    QObject::connect(&openEditors(), &OpenEditors::finishing, editor, finish);
+}
+
+void closeOnFinishEditing(QWidget *editor, QAbstractItemDelegate *delegate)
+{
+    onFinishEditing(editor, [=] {
+        emit delegate->commitData(editor);
+        emit delegate->closeEditor(editor);
+    });
+}
+
+#include "finish_editing.moc"

@@ -99,6 +99,7 @@ private slots:
     void followsTheSwitch();
     void survivesPatchAtAnyTime_data();
     void survivesPatchAtAnyTime();
+    void keepsTypedDescription();
 };
 
 void LocalApiInWindowTest::followsTheSwitch()
@@ -156,6 +157,27 @@ void LocalApiInWindowTest::survivesPatchAtAnyTime()
     at.patch();
     at.document.dropMimeData(dragged.get(), Qt::MoveAction, -1, -1, at.document.index(0, 1));
     next();
+}
+
+void LocalApiInWindowTest::keepsTypedDescription()
+{
+    Desk at;
+    const auto describe = [&at](int status) {
+        const QByteArray body =
+            "{'expectedRevision': " + QByteArray::number(apiRevision(at.document)) +
+            ", 'patch': [{'op': 'replace', 'path': '/description', 'value': 'By the client'}]}";
+        COMPARE_REPLY(ApiClient().call("apply-preset-patch", jsonText(body)), status, "{}");
+    };
+    QApplication::setActiveWindow(&at.window);
+    at.window.findChild<QToolButton *>("editDescription")->click();
+    QTest::keyClicks(at.window.findChild<QPlainTextEdit *>("descriptionEdit"), "Typed");
+    QApplication::setActiveWindow(nullptr); // The user goes to the client.
+    describe(409);
+    QCOMPARE(at.document.getDescription(), QString("Typed"));
+    describe(200);
+    QCOMPARE(at.document.getDescription(), QString("By the client"));
+    at.document.getUndoStack().undo();
+    QCOMPARE(at.document.getDescription(), QString("Typed"));
 }
 
 QTEST_MAIN(LocalApiInWindowTest)

@@ -1,5 +1,6 @@
 #include "views/description/description_pane.h"
 
+#include "base/finish_editing.h"
 #include "base/markdown.h"
 #include "model/document/pipeline_model.h"
 #include "model/text_limits.h"
@@ -77,6 +78,7 @@ DescriptionPane::DescriptionPane(PipelineModel &document, QWidget *parent)
     connect(m_edit, &QPlainTextEdit::modificationChanged, this,
             &DescriptionPane::unstoredTextChanged);
     connect(&document, &PipelineModel::descriptionChanged, this, &DescriptionPane::showDescription);
+    onFinishEditing(this, [this] { storeText(); });
     showDescription();
     setEditing(false);
 }

@@ -1,6 +1,7 @@
 #include "views/grid/pipe_delegate.h"
 
 #include "base/document_font.h"
+#include "base/finish_editing.h"
 #include "base/zoom.h"
 #include "model/document/pipeline_model.h"
 #include "views/grid/comment_edit.h"
@@ -148,7 +149,9 @@ void PipeDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option,
 QWidget *PipeDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &,
                                     const QModelIndex &index) const
 {
-    return new CommentEdit(index.data(PipelineModel::ByteLimitRole).toInt(), parent);
+    auto *const editor = new CommentEdit(index.data(PipelineModel::ByteLimitRole).toInt(), parent);
+    closeOnFinishEditing(editor, const_cast<PipeDelegate *>(this)); // whose signals are not const
+    return editor;
 }
 
 // A low row must not squeeze the text that is being edited.

@@ -1,6 +1,7 @@
 #include "views/properties/param_delegate.h"
 
 #include "base/editor_window.h"
+#include "base/finish_editing.h"
 #include "views/properties/param_buttons.h"
 #include "views/properties/param_editors.h"
 #include "views/properties/parameter_choice.h"
@@ -46,6 +47,7 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     model().setOpenEditor(editor);
 
     auto *const self = const_cast<ParamDelegate *>(this); // signals come later, and are not const
+    closeOnFinishEditing(editor, self);
     if (!(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview)) {
         connectParamEditor(*editor, [=] { self->commitAs(PreviewEditRole, editor); });
     } else if (const auto *const choice = qobject_cast<QComboBox *>(editor)) {

@@ -1,5 +1,6 @@
 #include "views/properties/param_delegate.h"
 
+#include "base/finish_editing.h"
 #include "base/pages.h"
 #include "catalog/parameter_catalog.h"
 #include "engine/pipe_kind.h"
@@ -272,6 +273,15 @@ void ParamDelegateTest::takesControllersFromTheBrowser()
     QTest::keyClick(box, Qt::Key_Return);
     QTRY_VERIFY(!box);
     QCOMPARE(m_undo->count(), 1);
+
+    // Whoever changes the preset meanwhile closes the editor, and the browser with it.
+    box = open<QSpinBox>(1);
+    box->setValue(7);
+    answerDialog([](QWidget &) { finishEditing(); });
+    box->findChild<QToolButton *>("chooseCC")->click();
+    QVERIFY(!box);
+    QCOMPARE(stored(1), 7);
+    QCOMPARE(m_undo->count(), 2);
 }
 
 // Only a connected device has values with names, so a plain item stands for the cell.
