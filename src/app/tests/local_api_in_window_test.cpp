@@ -1,6 +1,7 @@
 #include "app/main_window.h"
 #include "automation/api_account.h"
 #include "automation/tests/api_bench.h"
+#include "engine/kind_params.h"
 #include "engine/midi_pipeline.h"
 #include "model/pipes/edit_values.h"
 #include "testing/api_client.h"
@@ -126,6 +127,10 @@ void LocalApiInWindowTest::survivesPatchAtAnyTime_data()
     QTest::newRow("other kinds") << QByteArray(
         "[{'rowType': 'pipeline', 'pipes': [{'type': 'Input'}, {'type': 'Output'}]},"
         " {'rowType': 'pipeline', 'pipes': [{'type': 'Clock'}, {'type': 'Sustain'}]}]");
+    QTest::newRow("other pipes of the same kinds") << QByteArray(
+        "[{'rowType': 'comment', 'comment': 'Bass'}, {'rowType': 'pipeline', 'pipes': ["
+        "{'type': 'Input', 'parameters': {'source': 'USB B'}},"
+        "{'type': 'Transpose', 'parameters': {'semitones': -12}}, {'type': 'Output'}]}]");
 }
 
 void LocalApiInWindowTest::survivesPatchAtAnyTime()
@@ -133,17 +138,35 @@ void LocalApiInWindowTest::survivesPatchAtAnyTime()
     QFETCH(QByteArray, rows);
     Desk at(rows);
     PipeModel &parameters = at.properties.model();
-    const auto next = [&at] {
+    // What was opened before the patch must not change what the patch has put there.
+    const auto next = [&at](int steps = 2) { // the mapping that is there at first, and the patch
         QVERIFY(at.isSound());
+        QCOMPARE(at.document.getUndoStack().count(), steps);
         at.reset();
     };
+    QTimer messages;
+    messages.callOnTimeout([] {
+        if (auto *const message = qobject_cast<QMessageBox *>(QApplication::activeModalWidget()))
+            message->close();
+    });
+    messages.start(10);
     for (int entry = 0; patchUnderMenu(at, entry); ++entry)
         next();
     next();
 
     patchUnderEditor(at, at.grid, at.document.index(0, 0));
-    next();
+    next(3);
     patchUnderEditor(at, at.properties.view(), parameters.index(1, 1));
+    next(3);
+
+    at.grid.setCurrentIndex(at.document.index(1, 0));
+    at.properties.view().edit(parameters.indexOfParam(io_param::port).siblingAtColumn(1));
+    QTRY_VERIFY(QApplication::activePopupWidget());
+    at.patch();
+    if (QWidget *const ports = QApplication::activePopupWidget()) {
+        QTest::keyClick(ports->focusWidget(), Qt::Key_Down);
+        QTest::keyClick(ports->focusWidget(), Qt::Key_Return);
+    }
     next();
 
     answerAndClose([&at](QWidget &dialog) {
@@ -156,7 +179,7 @@ void LocalApiInWindowTest::survivesPatchAtAnyTime()
     const std::unique_ptr<QMimeData> dragged(at.document.mimeData({at.document.index(1, 1)}));
     at.patch();
     at.document.dropMimeData(dragged.get(), Qt::MoveAction, -1, -1, at.document.index(0, 1));
-    next();
+    QVERIFY(at.isSound());
 }
 
 void LocalApiInWindowTest::keepsTypedDescription()

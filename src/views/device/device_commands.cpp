@@ -1,5 +1,6 @@
 #include "views/device/device_commands.h"
 
+#include "base/message_boxes.h"
 #include "device/zentrix_sync.h"
 #include "engine/midi_event.h"
 #include "views/device/microtunings_dialog.h"
@@ -7,8 +8,6 @@
 #include "views/device/zentrix_select_dialog.h"
 #include "views/dialogs/progress_dialog.h"
 #include "views/properties/pipe_model.h"
-
-#include <QMessageBox>
 
 namespace {
 
@@ -89,8 +88,10 @@ void learnMapping(PipeModel &properties, ZentrixSync &sync, QWidget *parent)
     QObject::connect(&dialog, &QProgressDialog::canceled, &sync, &ZentrixSync::cancel);
     dialog.setModal(true);
     dialog.show();
-    if (const std::optional<midi_event_t> event = sync.sniffMidiEvent())
-        properties.applyLearnedMapping(learnedMapping(*event));
-    else
-        properties.stopMapping();
+    const std::optional<midi_event_t> event = sync.sniffMidiEvent();
+    dialog.hide();
+    if (!event)
+        return properties.stopMapping();
+    if (const Result<> mapped = properties.applyLearnedMapping(learnedMapping(*event)); !mapped)
+        showWarning(parent, QObject::tr("Mapping"), mapped.error());
 }

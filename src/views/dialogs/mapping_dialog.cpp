@@ -1,5 +1,6 @@
 #include "views/dialogs/mapping_dialog.h"
 
+#include "base/message_boxes.h"
 #include "model/pipes/port_names.h"
 #include "views/properties/note_spin_box.h"
 #include "views/properties/parameter_choice.h"
@@ -172,5 +173,6 @@ void runMappingDialog(PipeModel &model, MappingOp operation, MidiMappings::param
         return;
     }
     latest = dialog.mapping();
-    model.applyLearnedMapping(latest);
+    if (const Result<> mapped = model.applyLearnedMapping(latest); !mapped)
+        showWarning(parent, dialog.windowTitle(), mapped.error());
 }

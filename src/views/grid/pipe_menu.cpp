@@ -110,7 +110,7 @@ PipeMenuEntry PipeMenu::presetMenu(const QString &verb, bool hasRoom) const
 
 void PipeMenu::triggerPipeMenuEntry(Cell cell, int action) const
 {
-    if (!cell.isValid())
+    if (!cell.isValid() || !isUpToDate())
         return;
     const QModelIndex index = m_document.index(cell);
     switch (action) {
@@ -152,7 +152,9 @@ void PipeMenu::duplicatePipeline(int row, bool withMappings) const
                                 "Duplicate the pipes that fit?")
                                  .arg(pipes)
                                  .arg(room);
-    if (pipes <= room || askYesOrNo(m_parent, tr("Not Enough Space"), question, QMessageBox::Yes))
+    const bool isAgreed =
+        pipes <= room || askYesOrNo(m_parent, tr("Not Enough Space"), question, QMessageBox::Yes);
+    if (isAgreed && isUpToDate())
         warnOfLostMappings(m_document.duplicatePipeline(row, withMappings).mappings, m_parent);
 }
 
@@ -169,8 +171,17 @@ void PipeMenu::askChangePortOfAll(const QModelIndex &index) const
     choice.isFree = pipe.kind() == kind::input ? graph.loopsForOutput(id) : graph.loopsForChain(id);
     for (port_t port = 0; port < choice.labels.size(); ++port)
         choice.labels[port] = portDisplayName(names, port, directionOf(pipe));
-    if (const std::optional<int> port = choosePort(choice, m_parent))
+    if (const std::optional<int> port = choosePort(choice, m_parent); port && isUpToDate())
         m_document.changePortOfAll(choice.current, *port, index);
+}
+
+bool PipeMenu::isUpToDate() const
+{
+    if (m_document.getVersion() == m_version)
+        return true;
+    showWarning(m_parent, tr("Warning!"),
+                tr("The preset changed meanwhile. Please open the menu again."));
+    return false;
 }
 
 void requestAddComment(PipelineModel &document, int row, QWidget *parent)

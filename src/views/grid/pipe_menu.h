@@ -15,14 +15,16 @@ struct PipeMenuEntry {
     std::vector<PipeMenuEntry> children = {}; // makes it a sub-menu
 };
 
-// The menu of a cell of the grid: what it offers, and what its entries do.
+// The menu of a cell of the grid: what it offers, and what its entries do. It is good for the
+// preset that it was made for: once that changes, the cell may hold something else.
 class PipeMenu
 {
     Q_DECLARE_TR_FUNCTIONS(PipeMenu)
 
 public:
     PipeMenu(PipelineModel &document, IModelDataProvider &provider, QWidget *parent)
-        : m_document(document), m_inserter(document, provider, parent), m_parent(parent)
+        : m_document(document), m_version(document.getVersion()),
+          m_inserter(document, provider, parent), m_parent(parent)
     {}
 
     std::vector<PipeMenuEntry> getPipeMenuEntries(Cell cell) const;
@@ -33,8 +35,10 @@ private:
     PipeMenuEntry presetMenu(const QString &verb, bool hasRoom) const;
     void duplicatePipeline(int row, bool withMappings) const;
     void askChangePortOfAll(const QModelIndex &index) const;
+    bool isUpToDate() const; // tells the user if not
 
     PipelineModel &m_document;
+    const std::size_t m_version;
     const PresetInserter m_inserter;
     QWidget *const m_parent; // of dialogs
 };

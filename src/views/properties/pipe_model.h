@@ -57,8 +57,9 @@ public:
     // Mappings. A mapping mode begins with startMapping and ends with one of the other two.
     QModelIndex mappingIndex() const { return m_mappingIndex; } // the row in mapping mode
     void startMapping(const QModelIndex &index, property::MappingOp operation);
-    // What the user entered, or learnedMapping() of what the device heard.
-    void applyLearnedMapping(MidiMappings::param_info_t mapping);
+    // What the user entered, or learnedMapping() of what the device heard. Refused when the preset
+    // has changed since: another pipe may have taken the place.
+    Result<> applyLearnedMapping(MidiMappings::param_info_t mapping);
     void stopMapping();
     void unmapRow(const QModelIndex &index);
     // The tool tip of a button in the map column: 0 is the first.
@@ -127,6 +128,7 @@ private:
     QPointer<const QObject> m_openEditor;
     QPersistentModelIndex m_applyingIndex, m_pressedIndex, m_mappingIndex;
     property::MappingOp m_mappingOp = property::NoMappingOp;
+    std::size_t m_mappingVersion = 0; // of the document when mapping mode began
     DeviceStatus m_status = DeviceStatus::Disconnected;
 };
 

@@ -35,12 +35,17 @@ void PipeModel::startMapping(const QModelIndex &index, MappingOp operation)
         return;
     m_mappingIndex = index;
     m_mappingOp = operation;
+    m_mappingVersion = m_document->getVersion();
     announceRows(MapColumn);
     emit mappingStarted(m_id, index, operation);
 }
 
-void PipeModel::applyLearnedMapping(MidiMappings::param_info_t mapping)
+Result<> PipeModel::applyLearnedMapping(MidiMappings::param_info_t mapping)
 {
+    if (!m_document || m_document->getVersion() != m_mappingVersion) {
+        stopMapping();
+        return failed(tr("The preset changed while choosing the mapping. Please start again."));
+    }
     if (m_mappingIndex.isValid() && inactiveReasonOf(m_mappingIndex).isEmpty()) {
         const IPropertiesItem &row = item(m_mappingIndex);
         mapping.mapping.parameter = static_cast<std::uint8_t>(row.param()->getParamIndex());
@@ -51,6 +56,7 @@ void PipeModel::applyLearnedMapping(MidiMappings::param_info_t mapping)
             m_document->mapParameter(m_id, mapping.slot, mapping.mapping);
     }
     stopMapping();
+    return {};
 }
 
 void PipeModel::stopMapping()

@@ -3,6 +3,7 @@
 #include "engine/pipe_graph.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/kind_table.h"
+#include "testing/attentive_user.h"
 #include "testing/modal_dialog.h"
 #include "testing/preset_rows.h"
 
@@ -10,7 +11,7 @@
 
 namespace {
 
-enum { duplicateWithMappings = 2, insertSlot3 = 9 };
+enum { duplicateWithMappings = 2, changePort = 5, insertSlot3 = 9 };
 
 // In step, with a preset in slot 3.
 struct Device final : DummySync {
@@ -79,6 +80,7 @@ private slots:
     void insertsStoredPreset_data();
     void insertsStoredPreset();
     void duplicatesWhatFits();
+    void refusesWhenThePresetHasChanged();
 };
 
 void PipeMenuTest::offersWhatTheCellTakes_data()
@@ -176,6 +178,26 @@ void PipeMenuTest::duplicatesWhatFits()
     });
     QCOMPARE(document.table().getColumnCount(1), 2);
     QCOMPARE(messages, {"Out of mappings memory! 1 mapping couldn't be set."});
+}
+
+void PipeMenuTest::refusesWhenThePresetHasChanged()
+{
+    DummySync sync;
+    QUndoStack undo;
+    PipelineModel document(undo, sync, nullptr, 6); // 5 pipes
+    addRows(document, {"Input > Transpose > Output"});
+    Provider provider;
+    for (const int action : {duplicateWithMappings, changePort}) {
+        const int steps = undo.count();
+        // Comes while the entry asks.
+        QTimer::singleShot(0, &document, [&] { document.setDescription(QString::number(action)); });
+        AttentiveUser user;
+        user.buttons = QStringList{"Yes", "OK"};
+        PipeMenu(document, provider, nullptr).triggerPipeMenuEntry({0, 0}, action);
+        QCOMPARE(undo.count(), steps + 1);
+        QCOMPARE(user.takeSeen().value(1),
+                 QString("The preset changed meanwhile. Please open the menu again."));
+    }
 }
 
 QTEST_MAIN(PipeMenuTest)
