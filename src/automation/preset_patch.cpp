@@ -4,6 +4,7 @@
 #include "automation/document_snapshot.h"
 #include "automation/edit_request.h"
 #include "automation/json_patch.h"
+#include "automation/unchanged_pipes.h"
 #include "model/files/preset_json_export.h"
 #include "model/files/preset_json_import.h"
 
@@ -52,7 +53,7 @@ QJsonObject withoutSnapshotKeys(QJsonObject preset)
     return preset;
 }
 
-// JSON rounds some values: after a patch that leaves the rows alone, the pipes keep the exact ones.
+// After a patch that leaves the rows alone, all pipes and mappings keep their numbers too.
 PresetContent withTextsOf(PresetContent preset, const PresetContent &patched)
 {
     preset.description = patched.description;
@@ -62,7 +63,7 @@ PresetContent withTextsOf(PresetContent preset, const PresetContent &patched)
 
 // Gives the warnings of the import.
 Result<QStringList> apiReplacePreset(const ApiEditor &editor, const QJsonObject &current,
-                                     const QJsonObject &patched)
+                                     const QJsonArray &operations, const QJsonObject &patched)
 {
     const auto loaded = readForDocument(editor, patched);
     if (!loaded)
@@ -72,10 +73,12 @@ Result<QStringList> apiReplacePreset(const ApiEditor &editor, const QJsonObject 
     if (normalised == current)
         return {};
     PipelineModel &document = editor.document();
-    document.changePreset(normalised["rows"] == current["rows"]
-                              ? withTextsOf(document.content(), loaded->preset)
-                              : loaded->preset,
-                          PipelineModel::Sameness::AsFile);
+    const QJsonArray rows = normalised["rows"].toArray();
+    document.changePreset(
+        rows == current["rows"].toArray()
+            ? withTextsOf(document.content(), loaded->preset)
+            : withUnchangedPipes(loaded->preset, document, {current, operations, rows}),
+        PipelineModel::Sameness::AsFile);
     return loaded->warnings;
 }
 
@@ -93,7 +96,8 @@ ApiReply applyPatch(ApiEditor &editor, const EditRequest &request, const QJsonAr
     const auto patched = applyJsonPatch(current->json, operations);
     if (!patched)
         return refusePatch(request, patched.error());
-    const Result<QStringList> warnings = apiReplacePreset(editor, current->json, *patched);
+    const Result<QStringList> warnings =
+        apiReplacePreset(editor, current->json, operations, *patched);
     if (!warnings)
         return refusePatch(request, {"patched_preset_invalid", warnings.error()});
 

@@ -1,6 +1,8 @@
 #include "automation/document_snapshot.h"
 #include "automation/port_names_api.h"
 #include "automation/tests/api_bench.h"
+#include "engine/kind_params.h"
+#include "engine/pipe_kind.h"
 #include "model/pipes/pipe_json.h"
 #include "testing/files.h"
 #include "testing/preset_difference.h"
@@ -27,6 +29,45 @@ void unmapUnknownParameters(ApiBench &at)
 
 } // namespace
 
+// The record without the links and the order that its place gives it.
+pipe_t withoutPlace(pipe_t pipe)
+{
+    pipe.setNext(0);
+    if (pipe_is_listed(pipe))
+        pipe_set_list_next(pipe, 0);
+    if (pipe_is_generator(pipe))
+        pipe[1] = 0;
+    return pipe;
+}
+
+// The pipes from that row on, each with its place.
+std::vector<std::pair<Cell, pipe_id_t>> pipesFrom(const PipelineModel &document, int firstRow)
+{
+    std::vector<std::pair<Cell, pipe_id_t>> pipes;
+    for (int row = firstRow; row < document.table().getRowCount(); ++row) {
+        for (int column = 0; const pipe_id_t id = document.table().getPipeIdAt({row, column});
+             ++column)
+            pipes.emplace_back(Cell{row, column}, id);
+    }
+    return pipes;
+}
+
+// The records, and what drives their parameters.
+auto contentOf(const PipelineModel &document, int firstRow)
+{
+    std::vector<std::pair<pipe_t, std::vector<MidiMappings::param_info_t>>> content;
+    for (const auto &[cell, id] : pipesFrom(document, firstRow)) {
+        auto mappings = document.getMappings().mappingsOfPipe(id);
+        for (auto &[mapping, number, slot] : mappings) {
+            mapping.pipe = 0;
+            mapping.link = {};
+            number = 0;
+        }
+        content.emplace_back(withoutPlace(document.getPipeById(id)), mappings);
+    }
+    return content;
+}
+
 // The open preset as clients read and change it, without a device.
 class PresetPatchTest : public QObject
 {
@@ -39,7 +80,10 @@ private slots:
     void takesRowsOfSnapshot();
     void refusesPatch_data();
     void refusesPatch();
-    void keepsPipesOfDescribedPreset();
+    void keepsWhatItLeavesAlone();
+    void keepsUnchangedPipes_data();
+    void keepsUnchangedPipes();
+    void breaksLoopInNewRow();
     void appliesExamples();
     void renamesPorts();
     void renamesPortsWithoutSnapshot();
@@ -169,7 +213,7 @@ void PresetPatchTest::refusesPatch()
     QCOMPARE(at.document.getDescription(), "");
 }
 
-void PresetPatchTest::keepsPipesOfDescribedPreset()
+void PresetPatchTest::keepsWhatItLeavesAlone()
 {
     for (int seed = 0; seed < 40; ++seed) {
         ApiBench at;
@@ -181,7 +225,81 @@ void PresetPatchTest::keepsPipesOfDescribedPreset()
         COMPARE_REPLY(at.patch(describe), 200, "{'wouldChange': true}");
         QCOMPARE(difference(at.document.content().store, before.store), "");
         QCOMPARE(at.document.getAnnotations(), before.comments);
+
+        const auto pipes = contentOf(at.document, 0);
+        COMPARE_REPLY(at.patch("{'op': 'add', 'path': '/rows/0', 'value': "
+                               "{'rowType': 'pipeline', 'pipes': [{'type': 'Input'}]}}"),
+                      200, "{'wouldChange': true}");
+        QVERIFY2(contentOf(at.document, 1) == pipes, QByteArray::number(seed));
     }
+}
+
+void PresetPatchTest::keepsUnchangedPipes_data()
+{
+    QTest::addColumn<QByteArray>("patch");
+    QTest::addColumn<QString>("decays");
+    const auto row = [](const char *name, const QByteArray &patch, const char *decays) {
+        QTest::newRow(name) << patch << QString(decays);
+    };
+    const QByteArray bypass =
+        "{'op': 'add', 'path': '/rows/1/pipes/1/parameters/bypass', 'value': true}";
+    const QByteArray added = "{'rowType': 'pipeline', 'pipes': [{'type': 'Input'}, NOTE_LENGTH]}";
+    // clang-format off
+    row("other row", bypass, "1 2 | 60000");
+    row("row above", "{'op': 'add', 'path': '/rows/0', 'value': " + added + '}', "60000 | 1 2 | 3");
+    row("behind its equal", "{'op': 'move', 'from': '/rows/0/pipes/1', 'path': '/rows/0/pipes/3'}", "2 1 | 3");
+    row("to another row", "{'op': 'move', 'from': '/rows/0/pipes/1', 'path': '/rows/1/pipes/2'}", "2 | 3 1");
+    row("moved and changed", "{'op': 'move', 'from': '/rows/0/pipes/1', 'path': '/rows/1/pipes/1'}, " + bypass, "2 | 60000 3");
+    row("tested and copied", "{'op': 'test', 'path': '/rows/1', 'value': ROW_1}, {'op': 'copy', 'from': '/rows/1', 'path': '/rows/0'}", "3 | 1 2 | 3");
+    row("one row sent whole", "{'op': 'replace', 'path': '/rows/0', 'value': ROW_0}, " + bypass, "1 2 | 60000");
+    row("all rows sent", "{'op': 'replace', 'path': '/rows', 'value': [" + added + ", ROW_1, ROW_0]}", "60000 | 3 | 1 2");
+    // clang-format on
+}
+
+// The decay of a Note Length does not apply at first, so JSON has none. A new pipe gets 60000.
+void PresetPatchTest::keepsUnchangedPipes()
+{
+    QFETCH(QByteArray, patch);
+    ApiBench at(
+        {"Input > Note Length > Transpose > Note Length > Output", "Input > Note Length > Output"});
+    int decay = 0;
+    for (const auto &[cell, id] : pipesFrom(at.document, 0)) {
+        const pipe_t pipe = at.document.getPipeById(id);
+        if (pipe.kind() == kind::noteLength)
+            at.document.setPipeParameter(id, pipe, note_length_param::decay, ++decay);
+    }
+    const QJsonObject preset = apiCurrentPreset(at.editor).body["preset"].toObject();
+    for (const int row : {0, 1})
+        patch.replace("ROW_" + QByteArray::number(row),
+                      QJsonDocument(preset["rows"][row].toObject()).toJson());
+    patch.replace("NOTE_LENGTH", QJsonDocument(preset["rows"][1]["pipes"][1].toObject()).toJson());
+
+    COMPARE_REPLY(at.patch(patch), 200, "{'wouldChange': true}");
+    QString decays;
+    for (const auto &[cell, id] : pipesFrom(at.document, 0)) {
+        const pipe_t pipe = at.document.getPipeById(id);
+        if (cell.row > 0 && cell.column == 0)
+            decays += " |";
+        if (pipe.kind() == kind::noteLength)
+            decays += QString(" %1").arg(pipe_get_param(pipe, note_length_param::decay));
+    }
+    QTEST(decays.trimmed(), "decays");
+}
+
+void PresetPatchTest::breaksLoopInNewRow()
+{
+    const auto row = [](const QByteArray &source, const QByteArray &destination) {
+        return "{'op': 'add', 'path': '/rows/0', 'value': {'rowType': 'pipeline', 'pipes': ["
+               "{'type': 'Input', 'parameters': {'source': '" +
+               source + "'}}, {'type': 'Output', 'parameters': {'destination': '" + destination +
+               "'}}]}}";
+    };
+    ApiBench at;
+    at.patch(row("Virtual A", "Virtual B"));
+    const auto before = contentOf(at.document, 0);
+    at.patch(row("Virtual B", "Virtual A"));
+    QVERIFY(contentOf(at.document, 1) == before);
+    QVERIFY(at.document.table().getPipeAt({0, 1}).isBroken());
 }
 
 // Those that zentrix-mcp gives its clients
