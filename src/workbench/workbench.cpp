@@ -5,7 +5,7 @@
 Workbench::Workbench()
 {
     connect(&m_undoStack, &QUndoStack::cleanChanged, this, &Workbench::modifiedChanged);
-    connectDevice();
+    joinDocumentAndDevice();
 }
 
 // The undo steps point at the document, which goes before their stack.

@@ -99,7 +99,7 @@ signals:
     void linkLost(int errorCode); // once for each link
 
 private:
-    void connectDevice();
+    void joinDocumentAndDevice();
     Result<PresetContent> readActivePreset();
     bool sendTexts();
     bool playsMappingsAndTexts();

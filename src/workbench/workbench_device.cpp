@@ -24,7 +24,7 @@ bool hasPlacesFor(const DeviceState &device, const PipelineModel &document)
 
 } // namespace
 
-void Workbench::connectDevice()
+void Workbench::joinDocumentAndDevice()
 {
     connect(&m_sync, &ZentrixSync::statusChanged, this, &Workbench::onSyncStatusChanged);
     connect(&m_sync, &ZentrixSync::errorOccured, this, &Workbench::onSyncErrorOccured);
