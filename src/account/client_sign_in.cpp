@@ -71,7 +71,8 @@ private:
     Outcome<> savePending();
     Outcome<> saveBinding(const QJsonObject &answer);
     void tellServiceOfCancel() const;
-    bool undo();
+    void undoCancelled();
+    bool undo(); // false: not saved
 
     OpenAccount m_account;
     QJsonObject &m_state;
@@ -328,10 +329,7 @@ Outcome<> SignIn::finish(Outcome<> outcome)
     }
     m_server.reset();
     if (m_user.cancel) { // even if the sign-in has succeeded meanwhile
-        // Two tries: whoever cancels also raises the generation, perhaps between the first reading
-        // and its save.
-        if (m_account.readContext() && !undo() && m_account.readContext())
-            undo();
+        undoCancelled();
         return cancelled();
     }
     if (!outcome && outcome.error().message.isEmpty())
@@ -350,6 +348,16 @@ void SignIn::tellServiceOfCancel() const
     ServiceRequest request = jsonPost(m_config, authorizationPath(m_pending, "cancel"), body);
     request.timeout = std::chrono::seconds(3);
     serviceRequest(request);
+}
+
+// Whoever cancels also raises the account's generation. Where that happens between reading the
+// account and saving it, the save fails, and the second try reads the new generation.
+void SignIn::undoCancelled()
+{
+    for (int tries = 2; tries > 0; --tries) {
+        if (!m_account.readContext() || undo())
+            return;
+    }
 }
 
 bool SignIn::undo()
