@@ -47,6 +47,13 @@ constexpr SortOrder sortOrders[] = {
 
 const Setting<QByteArray> savedOrder{"presetgarden/order_by", "modified_desc"};
 
+// Until the service has answered a search, well or not, the status has the place of the list.
+bool hasAnswer(Model::State state)
+{
+    return state == Model::STATE_QUERYING_MORE || state == Model::STATE_QUERYING_ERROR ||
+           state == Model::STATE_IDLING;
+}
+
 int orderByFromName(const QByteArray &name)
 {
     for (int row = 0; row < std::ssize(sortOrders); ++row) {
@@ -235,7 +242,7 @@ void PresetgardenBrowser::onRetryClicked(const QString &link)
 
 void PresetgardenBrowser::onStateChanged(Model::State state)
 {
-    showList(state >= Model::STATE_QUERYING_MORE);
+    showList(hasAnswer(state));
     if (state == Model::STATE_INITIALIZING_ERROR)
         m_status->setText(tr("<p>Error loading Presetgarden. (code %1)</p>"
                              "<p>Please double-check whether the network is up.</p>"

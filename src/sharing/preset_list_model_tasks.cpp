@@ -38,7 +38,9 @@ void PresetgardenModel::onClientInitialized(const InitPGClientTask &task)
 
 void PresetgardenModel::search(const QueryParams &params)
 {
-    if (m_isInSnapshotMode || m_state < STATE_INITIALIZING_DONE)
+    const bool isOnLine = m_state != STATE_NONE && m_state != STATE_INITIALIZING &&
+                          m_state != STATE_INITIALIZING_ERROR;
+    if (m_isInSnapshotMode || !isOnLine)
         return;
     m_params = params;
     m_params.platforms = IdList{m_client.platformId(platformName)};
