@@ -1,7 +1,5 @@
 #include "sharing/preset_drag_data.h"
 
-#include "model/document/pipe_drag.h"
-
 namespace {
 
 constexpr char resultFormat[] = "application/x-zentrix-online-result",

@@ -1,13 +1,13 @@
 #pragma once
 
+#include "model/document/pipe_drag.h"
 #include "sharing/preset_download.h"
 
-#include <QMimeData>
 #include <QPixmap>
 
 // What the drag of a shared preset carries. The drag starts while the preset is still being
 // downloaded: whoever asks for the file, the result or the record waits for that.
-class PresetgardenFileMimeData final : public QMimeData
+class PresetgardenFileMimeData final : public SharedPresetData
 {
     Q_OBJECT
 

@@ -132,7 +132,7 @@ std::optional<CommentDrag> readComment(const QMimeData &data)
     return comment;
 }
 
-bool isSharedPreset(const QMimeData &data) { return data.inherits("PresetgardenFileMimeData"); }
+bool isSharedPreset(const QMimeData &data) { return qobject_cast<const SharedPresetData *>(&data); }
 
 bool isFrom(const QMimeData &data, quint64 token)
 {

@@ -19,6 +19,13 @@ struct CommentDrag {
     QString text;
 };
 
+// The base of the drags that come from this program's own pane of shared presets. The type tells
+// them: other programs may offer the same formats.
+class SharedPresetData : public QMimeData
+{
+    Q_OBJECT
+};
+
 namespace drag {
 
 inline constexpr char pipesFormat[] = "application/x-midipipes",
@@ -33,7 +40,7 @@ void writeOwner(QMimeData &data, quint64 token);
 
 std::optional<PipeDrag> readPipes(const QMimeData &data); // at least one pipe
 std::optional<CommentDrag> readComment(const QMimeData &data);
-bool isSharedPreset(const QMimeData &data); // from the pane of this very program
+bool isSharedPreset(const QMimeData &data);
 bool isFrom(const QMimeData &data, quint64 token);
 
 } // namespace drag
