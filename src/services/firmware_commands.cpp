@@ -179,7 +179,7 @@ Result<> FirmwareCommands::eraseAndWrite(const QByteArray &firmware)
     FirmwareProgress progress(tr("Erasing..."), m_host.window);
     connect(&m_sync, &ZentrixSync::maximumChanged, &progress, &QProgressDialog::setMaximum);
     connect(&m_sync, &ZentrixSync::progressChanged, &progress, &QProgressDialog::setValue);
-    // Writing refuses an image that is too large, and the old firmware stays.
+    // An image that is too large must not cost the old firmware: flashFirmware refuses it below.
     if (m_sync.hasRoomForFirmware(firmware) && !m_sync.eraseFirmware()) {
         endLinkIfDead(m_sync);
         return failed(tr("Unexpected error occured while erasing the flash!"));

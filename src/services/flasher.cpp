@@ -174,9 +174,9 @@ ZentrixFlasher::StepResult ZentrixFlasher::connectBootloader()
 
 ZentrixFlasher::StepResult ZentrixFlasher::erase()
 {
-    // Writing refuses an image that is too large, and the old firmware stays.
+    // An image that is too large must not cost the old firmware: writing refuses it, and says why.
     if (!m_sync.hasRoomForFirmware(m_firmware))
-        return {};
+        return write();
     const QObject whileErasing;
     connect(&m_sync, &ZentrixSync::progressChanged, &whileErasing, [this](int done) {
         m_erased = perMille / 2 * done / m_syncMaximum;
