@@ -50,7 +50,10 @@ void EditorTelemetry::recordEvent(const QString &name, const QVariantMap &proper
 {
     if (!m_isReady)
         return;
-    while (!m_writes.empty() && m_writes.front().wait_for(0s) == std::future_status::ready)
+    const auto isStored = [](const Write &write) {
+        return write.wait_for(0s) == std::future_status::ready;
+    };
+    while (!m_writes.empty() && isStored(m_writes.front()))
         m_writes.pop_front();
     const TelemetryEvent event{name, properties, m_installationId, m_launchId};
     m_writes.push_back(std::async(std::launch::deferred, [this, event] {
@@ -69,7 +72,7 @@ void EditorTelemetry::wrapUp(std::chrono::milliseconds timeLeft)
     // This thread stores the waiting events itself: the worker may hang in an upload. Not with the
     // switch off: they could slip into the batch of switching it off, and are dropped anyway.
     if (m_isEnabled)
-        std::ranges::for_each(m_writes, &std::shared_future<void>::wait);
+        std::ranges::for_each(m_writes, &Write::wait);
     triggerSending();
     m_worker.start([this, enabled = m_isEnabled] {
         if (!enabled) // another editor may have switched sending on for the next run

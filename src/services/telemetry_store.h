@@ -46,6 +46,9 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
+    // Stores one event, on the first thread that waits for it; any other waits until that is done.
+    // As a rule the worker is first. While it hangs in an upload, wrapUp is.
+    using Write = std::shared_future<void>;
 
     void triggerSending();
     void sendingFinished(bool succeeded);
@@ -56,7 +59,7 @@ private:
     const QUuid m_launchId = QUuid::createUuid();
     std::optional<Encryption> m_encryption;
     TelemetryQueue m_queue;
-    std::deque<std::shared_future<void>> m_writes; // each done by the first thread to wait for it
+    std::deque<Write> m_writes; // in the order of the calls
     std::atomic<Clock::time_point> m_sendingEnds = Clock::time_point::max();
     QThreadPool m_worker;
     QTimer m_sendTimer{this};
