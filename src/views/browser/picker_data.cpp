@@ -15,6 +15,12 @@ namespace {
 // All parameters of the catalog, in the order of the browser. They have no texts for searches yet.
 using Parameters = std::multimap<QString, PickerRow>;
 
+// Both at once: a query that fails leaves the parameters of the other protocols usable.
+struct Reading {
+    Parameters parameters;
+    QString errorText; // of the last query that failed
+};
+
 QString addressLabel(const QJsonObject &binding)
 {
     using Settings = cc_value_settings_t;
@@ -55,14 +61,14 @@ QString identity(const QJsonObject &binding)
         .arg(binding["parameter_id"].toInt());
 }
 
-Parameters readParameters(const IParameterCatalog &catalog, QString &errorText)
+Reading readParameters(const IParameterCatalog &catalog)
 {
-    Parameters parameters;
+    Reading reading;
     QHash<QString, PickerRow *> known;
     for (const char *protocol : {"CC", "NRPN", "RPN"}) {
         const Result<QJsonArray> bindings = catalog.queryByType(protocol);
         if (!bindings) {
-            errorText = bindings.error();
+            reading.errorText = bindings.error();
             continue;
         }
         for (const QJsonValue &value : *bindings) {
@@ -73,12 +79,12 @@ Parameters readParameters(const IParameterCatalog &catalog, QString &errorText)
                 const QStringList order = {row.parameterName, row.manufacturerName, row.productName,
                                            row.section};
                 const QString sortKey = searchFold(order.join(QChar(0x1f)));
-                parameter = &parameters.emplace(sortKey, row)->second;
+                parameter = &reading.parameters.emplace(sortKey, row)->second;
             }
             parameter->bindings.append(binding);
         }
     }
-    return parameters;
+    return reading;
 }
 
 // Adds the parameter as far as it can be set by these protocols.
@@ -129,8 +135,9 @@ QVector<PickerDevice> devicesOf(const QVector<PickerRow> &rows)
 
 PickerData makePickerData(const IParameterCatalog &catalog)
 {
+    const auto [parameters, errorText] = readParameters(catalog);
     PickerSnapshot full, ccOnly;
-    const Parameters parameters = readParameters(catalog, full.errorText);
+    full.errorText = ccOnly.errorText = errorText;
     for (const auto &[sortKey, parameter] : parameters) {
         addRow(full.rows, parameter, {"CC", "NRPN"});
         addRow(full.rpnRows, parameter, {"RPN"});
@@ -138,7 +145,6 @@ PickerData makePickerData(const IParameterCatalog &catalog)
     }
     full.devices = devicesOf(full.rows);
     ccOnly.devices = devicesOf(ccOnly.rows);
-    ccOnly.errorText = full.errorText;
     return {std::make_shared<const PickerSnapshot>(full),
             std::make_shared<const PickerSnapshot>(ccOnly)};
 }
