@@ -11,10 +11,10 @@ struct OpenPreset {
         bench.installDocument(preset, {});
     }
 
-    bool connect() { return zentrix.connect() && upload(); }
-    bool upload()
+    bool connect() { return zentrix.connect() && upload().has_value(); }
+    ZentrixSync::Upload upload()
     {
-        return zentrix.sync.upload(document.getPipes(), document.getMappings(), error);
+        return zentrix.sync.upload(document.getPipes(), document.getMappings());
     }
     HeapPipes onDevice()
     {
@@ -26,5 +26,4 @@ struct OpenPreset {
     QUndoStack &undo = bench.undoStack();
     PipelineModel &document = bench.document();
     WatchedLink zentrix{bench.ports(), bench.sync()};
-    int error = 0; // of the last upload
 };

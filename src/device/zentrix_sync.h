@@ -94,7 +94,8 @@ public:
     QString readMicrotuningDescription(int slot); // null: it could not be read
 
     // Whole presets: zentrix_sync_presets.cpp
-    bool upload(const MidiPipes &pipes, const MidiMappings &mappings, int &error);
+    using Upload = Result<void, int>; // or the error code, which is 0 after a cancel
+    Upload upload(const MidiPipes &pipes, const MidiMappings &mappings);
     Download download(int preset) override;
     bool playsMappings(const MidiMappings &mappings); // asks for each of them
 
@@ -202,10 +203,11 @@ private:
     std::optional<QByteArray> readPresetBytes(int preset, int maximum, BoxComValue block,
                                               std::optional<BoxComValue> size = {});
     std::optional<QByteArray> readInPieces(BoxComValue id, int length);
-    bool holdsPreset(int slot);                   // false also when the device does not answer
-    int readPreset(HeapPipes &pipes, int preset); // gives the error of download
+    bool holdsPreset(int slot); // false also when the device does not answer
+    Upload writePreset(const MidiPipes &pipes, const MidiMappings &mappings);
+    Result<void, int> readPreset(HeapPipes &pipes, int preset);
     void readPresetTexts();
-    quint32 resyncPipes(const QByteArray &changedSlots); // PollResult
+    quint32 resyncPipes(const QByteArray &changedSlots);   // PollResult
     std::set<int> restorePresets(const ZentrixDump &dump); // gives the slots that failed
     bool restoreSettings(const DeviceSettings &settings);
     bool chooseProbeFormat();

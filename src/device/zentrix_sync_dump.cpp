@@ -106,10 +106,9 @@ private:
 
     bool writePipes()
     {
-        int error = 0;
         return m_sync.transact(request::clearPipes()) &&
                m_sync.transact(request::clearMappings()) &&
-               (!m_preset.pipes || m_sync.upload(*m_preset.pipes, *m_preset.pipes, error));
+               (!m_preset.pipes || m_sync.upload(*m_preset.pipes, *m_preset.pipes));
     }
 
     // All but the marked name

@@ -6,6 +6,7 @@
 namespace {
 
 // Messages show these codes. A code above 0 is the MidiPipeline::Status of an unsound preset.
+constexpr int interrupted = 0; // by the user, or by the end of the link
 constexpr int notConnected = -1;
 enum UploadError { EndNotWritten = -7, VerdictNotRead = -8 };
 enum DownloadError {
@@ -127,36 +128,36 @@ public:
           m_preset(preset), m_portCount(sync.m_device.presetPortCount)
     {}
 
-    int read()
+    Result<void, int> read()
     {
-        int error = 0;
-        for (int list = 0; list < m_portCount && error == 0; ++list)
-            error = readPortList(list);
-        for (int slot = 0; slot < MidiMappings::slotCount && error == 0; ++slot)
-            error = readMappings(slot);
-        return error;
+        Result<void, int> outcome;
+        for (int list = 0; list < m_portCount && outcome; ++list)
+            outcome = readPortList(list);
+        for (int slot = 0; slot < MidiMappings::slotCount && outcome; ++slot)
+            outcome = readMappings(slot);
+        return outcome;
     }
 
 private:
-    int readPortList(int list)
+    Result<void, int> readPortList(int list)
     {
         const auto reply = ask(request::readPortHead(list));
         if (!reply)
-            return PortHeadNotRead;
+            return failed<int>(PortHeadNotRead);
         auto [ofList, id] = reply->read<quint8, pipe_id_t>();
         m_preset.setPortHead(list, id);
         for (Visited visited; id != 0;) {
             const std::optional<pipe_t> pipe = readPipe(id, visited);
             if (!pipe)
-                return PortListNotRead;
+                return failed<int>(PortListNotRead);
             if (pipe_is_generator(*pipe)) { // other pipes come with the chains that they are in
                 keep(id, *pipe);
                 if (!readChain(pipe->next()))
-                    return ChainNotRead;
+                    return failed<int>(ChainNotRead);
             }
             id = pipe_get_list_next(*pipe);
         }
-        return 0;
+        return {};
     }
 
     bool readChain(pipe_id_t id)
@@ -185,62 +186,67 @@ private:
         return reply ? std::optional(std::get<1>(reply->read<pipe_id_t, pipe_t>())) : std::nullopt;
     }
 
-    int readMappings(int slot)
+    Result<void, int> readMappings(int slot)
     {
         const auto reply = ask(request::readMappingHead(slot));
         if (!reply)
-            return MappingHeadNotRead;
+            return failed<int>(MappingHeadNotRead);
         auto [ofSlot, id] = reply->read<quint8, quint16>();
         m_preset.setListHead(slot, id);
         const int capacity = m_preset.MidiMappings::capacity();
         for (Visited visited; id != 0 && id < capacity;) {
             const auto entry = visited.isNew(id) ? ask(request::readMapping(id)) : std::nullopt;
             if (!entry)
-                return MappingsNotRead;
+                return failed<int>(MappingsNotRead);
             const auto mapping = std::get<1>(entry->read<quint16, ParamMapping>());
             m_preset.setEntry(id, mapping);
             count();
             id = mapping.next();
         }
         count();
-        return 0;
+        return {};
     }
 
     HeapPipes &m_preset;
     const int m_portCount;
 };
 
-bool ZentrixSync::upload(const MidiPipes &pipes, const MidiMappings &mappings, int &error)
+ZentrixSync::Upload ZentrixSync::upload(const MidiPipes &pipes, const MidiMappings &mappings)
 {
-    error = notConnected;
     if (!isConnected())
-        return false;
+        return failed(notConnected);
     const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
     m_isCancelled = false;
     setStatus(Status::Syncing);
 
-    error = 0;
+    const Upload written = writePreset(pipes, mappings);
+    if (isLinkOpen())
+        setStatus(written ? Status::InStep : Status::OutOfStep);
+    if (!written)
+        transact(request::clearPipes());
+    return written;
+}
+
+ZentrixSync::Upload ZentrixSync::writePreset(const MidiPipes &pipes, const MidiMappings &mappings)
+{
     const bool isWritten = writeValue(BoxComValue::BatchState, batch_state::writing) &&
                            PresetWriter(*this, pipes, mappings).write();
-    if (!writeValue(BoxComValue::BatchState, batch_state::idle)) {
-        error = EndNotWritten;
-    } else if (isWritten) {
-        const std::optional<quint32> verdict = readValue(BoxComValue::PresetError);
-        error = verdict ? static_cast<int>(*verdict) : VerdictNotRead;
-    }
-
-    const bool isAccepted = isWritten && error == 0;
-    if (isLinkOpen())
-        setStatus(isAccepted ? Status::InStep : Status::OutOfStep);
-    if (!isAccepted)
-        transact(request::clearPipes());
-    return isAccepted;
+    if (!writeValue(BoxComValue::BatchState, batch_state::idle))
+        return failed<int>(EndNotWritten);
+    if (!isWritten)
+        return failed(interrupted);
+    const std::optional<quint32> verdict = readValue(BoxComValue::PresetError);
+    if (!verdict)
+        return failed<int>(VerdictNotRead);
+    if (*verdict != MidiPipeline::Ok)
+        return failed(static_cast<int>(*verdict));
+    return {};
 }
 
 ISync::Download ZentrixSync::download(int preset)
 {
     if (!isConnected())
-        return failed<int>(notConnected);
+        return failed(notConnected);
     const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
     m_isCancelled = false;
     const bool isActive = preset == activePreset;
@@ -250,26 +256,30 @@ ISync::Download ZentrixSync::download(int preset)
         return failed<int>(EmptySlot);
 
     const auto pipes = std::make_shared<HeapPipes>(m_device.pipeCapacity, m_device.mappingCapacity);
-    const int error = readPreset(*pipes, preset);
-    const bool isWhole = error == 0 && !m_isCancelled && isLinkOpen();
+    Result<void, int> outcome = readPreset(*pipes, preset);
+    if (outcome && !isLinkOpen())
+        outcome = failed(interrupted);
     if (isActive && isLinkOpen())
-        setStatus(isWhole ? Status::InStep : Status::OutOfStep);
-    return isWhole ? Download(pipes) : failed(error);
+        setStatus(outcome ? Status::InStep : Status::OutOfStep);
+    return outcome.map([&pipes] { return pipes; });
 }
 
-int ZentrixSync::readPreset(HeapPipes &pipes, int preset)
+Result<void, int> ZentrixSync::readPreset(HeapPipes &pipes, int preset)
 {
     const PresetContextResetter context(*this, preset);
     if (!writeValue(BoxComValue::BatchState, batch_state::reading))
-        return 0;
-    int error = PresetReader(*this, pipes).read();
+        return failed(interrupted);
+    const Result<void, int> outcome = PresetReader(*this, pipes).read();
     writeValue(BoxComValue::BatchState, batch_state::idle);
-    if (error == 0 && preset == activePreset)
+    if (outcome && preset == activePreset)
         readPresetTexts();
-    if (error == 0 && m_purpose == ConnectPurpose::Editor)
-        error = static_cast<int>(MidiPipeline::check(pipes));
-    const bool isCancelledByUser = m_isCancelled && isLinkOpen();
-    return isCancelledByUser ? 0 : error;
+    if (m_isCancelled && isLinkOpen())
+        return failed(interrupted);
+    if (!outcome || m_purpose != ConnectPurpose::Editor)
+        return outcome;
+    if (const auto verdict = MidiPipeline::check(pipes); verdict != MidiPipeline::Ok)
+        return failed(static_cast<int>(verdict));
+    return {};
 }
 
 bool ZentrixSync::playsMappings(const MidiMappings &mappings)

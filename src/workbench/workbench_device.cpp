@@ -214,9 +214,9 @@ Result<> Workbench::uploadDocument()
         return {};
     if (!hasPlacesFor(m_sync.device(), m_document))
         return failed(tr("The preset is too large for the connected Zentrix!"));
-    int error = 0;
-    if (!m_sync.upload(m_document.getPipes(), m_document.getMappings(), error))
-        return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(error));
+    const auto sent = m_sync.upload(m_document.getPipes(), m_document.getMappings());
+    if (!sent)
+        return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(sent.error()));
     if (!sendTexts())
         return failed(tr("The port names and comments couldn't be sent to Zentrix!"));
     return {};

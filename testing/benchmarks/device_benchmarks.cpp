@@ -33,7 +33,7 @@ BENCHMARK_CAPTURE(onDevice, connect, [](OpenPreset &preset) {
     return preset.zentrix.connect();
 })->Apply(timed);
 BENCHMARK_CAPTURE(onDevice, upload, [](OpenPreset &preset) {
-    return preset.upload();
+    return preset.upload().has_value();
 })->Apply(timed);
 BENCHMARK_CAPTURE(onDevice, download, [](OpenPreset &preset) {
     return preset.zentrix.sync.download(activePreset).has_value();

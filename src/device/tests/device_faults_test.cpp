@@ -81,8 +81,8 @@ int connectAgain(OpenPreset &preset)
 
 int upload(OpenPreset &preset)
 {
-    const bool isDone = preset.upload();
-    return isDone ? 0 : preset.error;
+    const ZentrixSync::Upload sent = preset.upload();
+    return sent ? 0 : sent.error();
 }
 
 int downloadFrom(OpenPreset &preset, int slot)

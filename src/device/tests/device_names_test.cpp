@@ -151,9 +151,8 @@ void DeviceNamesTest::writesPortNames()
         [&](SimulatedMemory &memory) { QCOMPARE(memory.live().portNames[18], longest.toUtf8()); });
 
     QCOMPARE(sync.portName(PortDir::Output, 2), ""); // that is another preset than the open one
-    int error = 0;
     const HeapPipes preset(256, 512);
-    QVERIFY(sync.upload(preset, preset, error));
+    QVERIFY(sync.upload(preset, preset));
     QCOMPARE(sync.portName(PortDir::Output, 2), longest);
     QCOMPARE(sync.portName(PortDir::Output, 16), "");
 }

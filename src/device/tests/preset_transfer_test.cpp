@@ -229,8 +229,7 @@ void PresetTransferTest::refusesUnsoundUpload()
     QVERIFY(preset.connect());
     HeapPipes damaged = preset.document.content().store;
     damageChain(damaged);
-    QVERIFY(!preset.zentrix.sync.upload(damaged, damaged, preset.error));
-    QCOMPARE(preset.error, int(MidiPipeline::ChainLoop));
+    QVERIFY(preset.zentrix.sync.upload(damaged, damaged) == failed(int(MidiPipeline::ChainLoop)));
     QCOMPARE(preset.zentrix.sync.status(), Status::OutOfStep);
     QCOMPARE(preset.onDevice().usedCount(), 1);
 }
@@ -246,8 +245,7 @@ void PresetTransferTest::canBeCancelled()
     QCOMPARE(sync.status(), Status::OutOfStep);
     QCOMPARE(preset.difference(), "");
 
-    QVERIFY(!preset.upload());
-    QCOMPARE(preset.error, 0);
+    QVERIFY(preset.upload() == failed(0));
     QCOMPARE(sync.status(), Status::OutOfStep);
     QCOMPARE(preset.onDevice().usedCount(), 1); // nothing is better than half of it
 }

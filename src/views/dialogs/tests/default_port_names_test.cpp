@@ -102,8 +102,7 @@ void DefaultPortNamesTest::importsThem()
     NamedPorts ports;
     ZentrixSync &sync = ports.zentrix.sync;
     QVERIFY(ports.zentrix.connect());
-    int error = 0;
-    QVERIFY(sync.upload(ports.document.getPipes(), ports.document.getMappings(), error));
+    QVERIFY(sync.upload(ports.document.getPipes(), ports.document.getMappings()));
 
     PresetContent file;
     nameAt(file.portNames[PresetNames], midiOutB) = "PAD";
