@@ -16,6 +16,7 @@ public:
     // The content is visible only while the pane's tab is in front.
     void showOnlyInFront(const char *name);
     // A tab in the same place may need more room. The pane comes back with the width that it had.
+    // Call it for one pane only.
     void keepWidth(const char *name);
 
     // Also the window's size. At the first start the right side gets the width that is asked for.
@@ -27,5 +28,5 @@ private:
     void arrange(int rightWidth);
 
     QMainWindow &m_window;
-    int m_keptWidth = 0; // 0: of a pane that is in front
+    int m_keptWidth = 0; // what keepWidth() gives back; 0 while that pane is in front
 };

@@ -37,8 +37,9 @@ Address addressOf(const QByteArray &url)
             (target.startsWith('/') ? "" : "/") + target.toPercentEncoding("%!$&'()*+,/:;=?@[]")};
 }
 
-// The "Location" of a response, encoded. Debian 12's version of the library has decoded it: there a
-// plus was "%2B", as in a signature, or the blank of "attachment;+filename".
+// The "Location" of a response, encoded. Debian 12's version of the library has decoded it, but
+// left each plus. One in "attachment;+filename" stands for a blank; any other was "%2B", as in a
+// signature.
 QByteArray locationOf(const httplib::Response &response)
 {
     const QByteArray location = QByteArray::fromStdString(response.get_header_value("Location"));

@@ -61,7 +61,8 @@ std::optional<quint32> ZentrixSync::findChanges()
     const std::optional<QByteArray> changedPipes = readChangedPipes();
     if (!changedPipes)
         return {};
-    const std::optional<bool> hasLoaded = hasLoadedPreset(); // asked last, right before a Store
+    // Asked last: saveDevice stores right after this, and must not store another preset.
+    const std::optional<bool> hasLoaded = hasLoadedPreset();
     if (!hasLoaded)
         return {};
     m_pingTimer.start(pingInterval);
@@ -89,8 +90,8 @@ std::optional<QByteArray> ZentrixSync::readChangedPipes()
     return isAnswerLost && m_openPipes ? usedSlots(*m_openPipes) : reply->data;
 }
 
-// Since it was last asked. When the active slot was loaded again, its number stays the same, but
-// the device no longer has the changes that the editor knows of.
+// Whether the device has loaded a preset since it was last asked. When that was the active slot
+// again, its number stays the same, but the device no longer has the changes that the editor knows.
 std::optional<bool> ZentrixSync::hasLoadedPreset()
 {
     const quint8 preset = m_device.currentPreset;

@@ -20,7 +20,7 @@ public:
 
     PresetgardenBrowser &browser() const { return *m_browser; }
     static void addCommands(Commands &commands);
-    // Those whose preview has not opened yet: they were chosen for the preset that was open.
+    // Presets whose preview has not opened yet were chosen for the preset that was open.
     void forgetChosenPresets();
 
 public slots:
@@ -45,5 +45,5 @@ private:
     QWidget &m_window;
     const PresetInserter m_inserter;
     PresetgardenBrowser *const m_browser;
-    std::optional<QObject> m_choices{std::in_place}; // what waits for its preview goes with it
+    std::optional<QObject> m_choices{std::in_place}; // the waiting previews end with this object
 };

@@ -98,7 +98,7 @@ private:
         return {};
     }
 
-    // What the device keeps of it.
+    // As much of the text as the device keeps, and a warning if that is not all.
     QString cutText(const QString &name, QString text, int bytes)
     {
         if (!fitsInUtf8Bytes(text, bytes))

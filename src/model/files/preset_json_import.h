@@ -13,8 +13,8 @@ struct PresetCapacity {
 
 struct LoadedPreset {
     PresetContent preset;
-    // A line for each pipe whose synthesizer the catalog does not know; it is a pipe for any now.
-    // And a line for each text that was too long.
+    // A line for each text that was too long, and for each pipe whose synthesizer the catalog does
+    // not know; it is a pipe for any now.
     QStringList warnings;
 };
 
