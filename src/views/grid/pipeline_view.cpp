@@ -333,8 +333,10 @@ void PipelineView::addPipe(const pipe_t &pipe)
 
 void PipelineView::advise(const QString &advice)
 {
-    if (std::exchange(m_hasAdvised, !advice.isEmpty()) || !advice.isEmpty())
-        emit adviceChanged(advice);
+    if (advice.isEmpty() && !m_hasAdvised)
+        return;
+    m_hasAdvised = !advice.isEmpty();
+    emit adviceChanged(advice);
 }
 
 QString PipelineView::adviceOnRefusal(bool startsPipeline) const
