@@ -13,7 +13,7 @@ struct WebRequest {
 
 struct WebResponse {
     // Other numbers below 100 are errors of the HTTP library; from 100 on, the server's status.
-    enum Status { Success = 0, UnusableUrl = 1, Cancelled = 7 };
+    enum Status { Success = 0, Cancelled = 7 };
 
     int status = Success; // a body above the largest size counts as cancelled
     QByteArray body = {};
