@@ -27,8 +27,6 @@ void unmapUnknownParameters(ApiBench &at)
     }
 }
 
-} // namespace
-
 // The record without the links and the order that its place gives it.
 pipe_t withoutPlace(pipe_t pipe)
 {
@@ -67,6 +65,8 @@ auto contentOf(const PipelineModel &document, int firstRow)
     }
     return content;
 }
+
+} // namespace
 
 // The open preset as clients read and change it, without a device.
 class PresetPatchTest : public QObject
