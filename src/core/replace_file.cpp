@@ -24,7 +24,11 @@ bool copyAccessList(const QString &path, const QSaveFile &file)
     constexpr char name[] = "system.posix_acl_access";
     char list[XATTR_SIZE_MAX];
     const ssize_t size = getxattr(QFile::encodeName(path), name, list, sizeof list);
-    return size <= 0 || fsetxattr(file.handle(), name, list, size, 0) == 0;
+    if (size > 0)
+        return fsetxattr(file.handle(), name, list, size, 0) == 0;
+    if (QFile::exists(path))
+        fremovexattr(file.handle(), name); // that of the folder, whose users the mode would let in
+    return true;
 }
 
 } // namespace

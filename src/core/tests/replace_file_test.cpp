@@ -35,16 +35,27 @@ private slots:
         QCOMPARE(QDir(folder.path()).entryList(QDir::Files), QStringList{"song"});
     }
 
+    void keepsAccessList_data()
+    {
+        QTest::addColumn<QString>("holder");
+        QTest::addColumn<QByteArray>("list");
+        QTest::newRow("of the file") << "song" << QByteArray(ownList);
+        QTest::newRow("none, but one for new files") << "." << QByteArray(newFilesList);
+    }
     void keepsAccessList()
     {
+        QFETCH(QString, holder);
+        QFETCH(QByteArray, list);
         const QTemporaryDir folder;
         const QString path = folder.filePath("song");
         putFile(path, "old");
-        if (!putAccessList(path))
+        if (!putAccessList(folder.filePath(holder), list))
             QSKIP("The disk keeps no access control lists.");
-        const QByteArray list = accessListOf(path);
+        const QByteArray before = accessListOf(path);
+        const QFile::Permissions mode = QFile::permissions(path);
         QVERIFY(replaceFile(path, "new"));
-        QCOMPARE(accessListOf(path), list);
+        QCOMPARE(accessListOf(path), before);
+        QCOMPARE(QFile::permissions(path), mode);
     }
 
     void keepsSecretFromOthers()
