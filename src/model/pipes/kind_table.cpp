@@ -89,6 +89,7 @@ constexpr PipeKind table[] = {
     {38, "Degree to Note", make_degree_to_note_pipe, descriptors::degreeToNote},
 };
 // clang-format on
+static_assert(std::size(table) == kind::count); // kind 0 has no row, kind 38 has two
 
 } // namespace
 
@@ -96,10 +97,10 @@ std::span<const PipeKind> pipeKinds() { return table; }
 
 const PipeKind *findPipeKind(const pipe_t &pipe)
 {
-    if (pipe.kind() == 0 || pipe.kind() > kind::noteTable)
+    if (pipe.kind() == 0 || pipe.kind() >= kind::count)
         return nullptr;
-    if (pipe.kind() < kind::noteTable)
-        return &table[pipe.kind() - 1];
+    if (pipe.kind() != kind::noteTable)
+        return &table[pipe.kind() < kind::noteTable ? pipe.kind() - 1 : pipe.kind()];
     switch (note_table_get_kind(pipe)) {
     case note_table::scaleRemap:
         return &table[kind::scaleRemap - 1];

@@ -8,12 +8,12 @@
 
 namespace {
 
-// The tables of notes share kind 38: here `kind::noteTable` is Note to Degree alone.
-constexpr int degreeToNote = kind::count;
+// The tables of notes share kind 38: here each has a number of its own.
+constexpr int noteToDegree = kind::count, degreeToNote = noteToDegree + 1;
 
 constexpr Numbers lfoKinds{kind::lfoSource, kind::lfoModifier},
     repeaterKinds{kind::noteRepeater, kind::arpeggiator}, ccKinds{kind::cc, kind::ccNrpn},
-    degreeKinds{kind::noteTable, degreeToNote};
+    degreeKinds{noteToDegree, degreeToNote};
 
 // A parameter, or a run of them, whose change may change every other parameter.
 struct Leader {
@@ -96,7 +96,7 @@ int kindOfRules(const pipe_t &pipe)
     case note_table::degreeToNote:
         return degreeToNote;
     default:
-        return kind::noteTable;
+        return noteToDegree;
     }
 }
 
