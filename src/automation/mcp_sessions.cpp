@@ -1,7 +1,5 @@
 #include "automation/mcp_sessions.h"
 
-#include "mcp-common/resource_uris.h"
-
 #include <QJsonArray>
 #include <QUuid>
 
@@ -9,17 +7,13 @@ namespace {
 
 constexpr qint64 idleLimit = 60'000; // ms
 
-// In the order in which their changes are numbered: change 1 is of the status, and so is change 6.
-constexpr const char *resources[McpSessions::resourceCount] = {
-    statusUri, snapshotUri, snapshotWithPortOptionsUri, currentPresetUri, portNamesUri,
-};
-
 // Each resource once, in the order of its first change after `sinceSeq`.
 QJsonArray changedResources(quint64 sinceSeq, quint64 latestSeq, const QSet<QString> &subscribed)
 {
     QJsonArray uris;
-    for (quint64 seq = sinceSeq; seq < latestSeq && seq - sinceSeq < std::size(resources); ++seq) {
-        const QString uri = resources[seq % std::size(resources)];
+    for (quint64 seq = sinceSeq; seq < latestSeq && seq - sinceSeq < std::size(reportedUris);
+         ++seq) {
+        const QString uri = reportedUris[seq % std::size(reportedUris)];
         if (subscribed.isEmpty() || subscribed.contains(uri))
             uris << uri;
     }

@@ -2,6 +2,7 @@
 
 #include "automation/api_values.h"
 #include "automation/steady_clock.h"
+#include "mcp-common/resource_uris.h"
 
 #include <QSet>
 
@@ -14,7 +15,7 @@
 class McpSessions
 {
 public:
-    static constexpr int resourceCount = 5;
+    static constexpr int resourceCount = std::size(reportedUris);
 
     explicit McpSessions(quint64 latestSeq, MillisecondClock clock = steadyMilliseconds)
         : m_now(std::move(clock)), m_latestSeq(latestSeq)

@@ -6,3 +6,8 @@ constexpr char snapshotUri[] = "zentrix-mcp://document-snapshot";
 constexpr char snapshotWithPortOptionsUri[] = "zentrix-mcp://document-snapshot-with-port-options";
 constexpr char currentPresetUri[] = "zentrix-mcp://current-preset";
 constexpr char portNamesUri[] = "zentrix-mcp://port-names";
+
+// In the order in which their changes are numbered: change 1 is of the status, and so is change 6.
+constexpr const char *reportedUris[] = {
+    statusUri, snapshotUri, snapshotWithPortOptionsUri, currentPresetUri, portNamesUri,
+};
