@@ -123,7 +123,6 @@ void MainWindow::stopServices(std::chrono::milliseconds timeLeft) { m_services->
 // The window closes only when the browser has the address: the program's end would cancel the call.
 void MainWindow::closeForUpdate(const QUrl &download)
 {
-    m_closingForUpdate = true;
     const auto onLaunched = [window = QPointer(this), download,
                              version = m_document.getVersion()](zxbrowser::Result result) {
         if (window)

@@ -122,9 +122,11 @@ bool MainWindow::confirmUnsavedChanges(EditorAction reason)
            (!saved->onDevice || deviceStore(m_sync.currentPreset()));
 }
 
+// A disabled window waits for the browser, and closes by itself afterwards.
 void MainWindow::closeEvent(QCloseEvent *event)
 {
-    event->setAccepted(m_closingForUpdate || confirmUnsavedChanges(EditorAction::CloseWindow));
+    event->setAccepted(isEnabled() &&
+                       (m_closingForUpdate || confirmUnsavedChanges(EditorAction::CloseWindow)));
     if (event->isAccepted())
         saveSettings();
 }

@@ -239,8 +239,12 @@ void ServicesInWindowTest::closesForANewEditor()
     QCOMPARE(world.user.takeSeen(), QStringList());
     QCOMPARE(m_openedUrls, {"download://new-editor"});
 
-    // An AI client may change the preset before the browser has the address.
-    m_duringLaunch = [&world] { world.window->document().setDescription("Patched"); };
+    // An AI client may change the preset before the browser has the address, and an impatient user
+    // close the window.
+    m_duringLaunch = [&world] {
+        world.window->document().setDescription("Patched");
+        world.window->close();
+    };
     world.user.buttons = QStringList("Download Latest Editor");
     QStringList seen = world.start();
     EVENTUALLY((seen += world.user.takeSeen()) == questions);
