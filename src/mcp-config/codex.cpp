@@ -46,15 +46,23 @@ bool isNestedTooDeeply(std::string_view text)
     return false;
 }
 
-// `source` names the text in the library's message.
-tl::expected<toml::value, std::string> parseTomlText(const std::string &text,
-                                                     const std::string &source = "config.toml")
+// The library's own text quotes the line, which may hold a token.
+std::string describe(const toml::syntax_error &error)
+{
+    const toml::error_info &first = error.errors().front();
+    const size_t line = first.locations().front().first.first_line_number();
+    return first.title() + " at line " + std::to_string(line);
+}
+
+tl::expected<toml::value, std::string> parseTomlText(const std::string &text)
 {
     if (isNestedTooDeeply(text))
         return tl::unexpected<std::string>("tables or arrays are nested too deeply");
     try {
         std::istringstream stream(text);
-        return toml::parse(stream, source, tomlVersion);
+        return toml::parse(stream, "config.toml", tomlVersion);
+    } catch (const toml::syntax_error &error) {
+        return tl::unexpected(describe(error));
     } catch (const std::exception &error) {
         return tl::unexpected<std::string>(error.what());
     }
@@ -181,7 +189,7 @@ std::string envVarsLine()
 
 ToolResult Codex::validateText(const std::string &text) const
 {
-    return parseTomlText(text, configPath()).map([](const toml::value &) {});
+    return parseTomlText(text).map([](const toml::value &) {});
 }
 
 std::optional<ServerEntries> Codex::readEntries(const std::string &text) const

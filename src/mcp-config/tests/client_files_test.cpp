@@ -239,8 +239,11 @@ private slots:
         QTest::newRow("dotted keys") << Case{
             "mcp_servers.zentrix-mcp.command = '/old'\n", "outdated",
             "generated config is invalid: ", {}, stillPresent};
-        QTest::newRow("an entry twice") << broken(old + old, "[error]");
-        QTest::newRow("not UTF-8") << broken("name = 'J\xF6rg'\n", "[error]");
+        QTest::newRow("an entry twice") << broken(old + old, "toml::insert_value: failed");
+        QTest::newRow("a token in the broken line") << broken(
+            "\nenv = {TOKEN = 'secret' x}\n", "toml::parse_inline_table: expected value-separator "
+                                              "`,` or closing `}` at line 2");
+        QTest::newRow("not UTF-8") << broken("name = 'J\xF6rg'\n", "toml::parse_literal_string");
 
         const auto often = [](const QByteArray &piece) { return piece.repeated(200'000); };
         const QString tooDeep = "tables or arrays are nested too deeply";
