@@ -38,6 +38,7 @@ private slots:
     void patchesWhatTheDevicePlays();
     void readsEveryResource();
     void asksAugury();
+    void followsTheDeviceAfterAMenu();
     void endsAndLeavesNothingBehind();
 
 private:
@@ -176,6 +177,19 @@ void JourneyTest::asksAugury()
     QCOMPARE(ask("second"), "second");
     QCOMPARE(m_augury.executed(), QStringList({"first", "second"}));
     QCOMPARE(m_accounts.installation().credentialRevision, 2);
+}
+
+// A click outside the window closes the menu, and Qt does not hear of the button's release.
+void JourneyTest::followsTheDeviceAfterAMenu()
+{
+    QVERIFY(run("xdotool", {"search", "--onlyvisible", "--name", "Zentrix Editor$", "mousemove",
+                            "--window", "%1", "20", "10", "click", "1"}));
+    EVENTUALLY(Desktop::windowCount() == 2);
+    QVERIFY(run("xdotool", {"mousemove", "1279", "1023", "mousedown", "1"}));
+    EVENTUALLY(Desktop::windowCount() == 1);
+    QVERIFY(run("xdotool", {"mouseup", "1"}));
+    m_device.with([](SimulatedMemory &memory) { memory.load(1); });
+    QVERIFY(Desktop::press("Escape", "^Unsaved Changes"));
 }
 
 void JourneyTest::endsAndLeavesNothingBehind()
