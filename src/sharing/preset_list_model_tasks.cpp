@@ -108,20 +108,26 @@ QMimeData *PresetgardenModel::createMimeData(const QPersistentModelIndex &index)
                                         m_presets[index.row()].thumbnail);
 }
 
+// The download ends with its last owner: a cancelled drag must not hold up the next preset.
 SharedDownload PresetgardenModel::startDownload(const QPersistentModelIndex &index, Purpose purpose)
 {
     const Preset &preset = m_presets[index.row()];
-    const SharedDownload download = std::make_shared<PresetDownload>();
+    std::stop_source end;
+    const SharedDownload download(new PresetDownload, [end](PresetDownload *unwanted) mutable {
+        end.request_stop();
+        delete unwanted;
+    });
     if (m_isInSnapshotMode) {
         *download = {true, RESULT_OK, preset.details.value(), preset.file, preset.image};
         onPatchDownloaded(index, purpose, *download);
         return download;
     }
     download->image = preset.image;
-    auto *const task = new FetchPGPatchTask(m_client, preset.patch, preset.details, download,
+    auto *const task = new FetchPGPatchTask(m_client, preset.patch, preset.details, download, end,
                                             m_endOfModel.get_token());
     connect(task, &FetchPGPatchTask::completed, this,
-            [=, this] { onPatchDownloaded(index, purpose, *download); });
+            [=, this, owner = purpose == Purpose::Activation ? download : SharedDownload()](
+                const PresetDownload &completed) { onPatchDownloaded(index, purpose, completed); });
     m_downloads.enqueue(task);
     return download;
 }

@@ -36,18 +36,16 @@ void FetchPGPatchPageTask::exec()
 }
 
 FetchPGPatchTask::FetchPGPatchTask(Client client, Patch listed, std::optional<PatchExtended> known,
-                                   SharedDownload download, std::stop_token stop)
+                                   const SharedDownload &download, const std::stop_source &end,
+                                   const std::stop_token &endOfModel)
     : m_client(std::move(client)), m_listed(std::move(listed)), m_record(std::move(known)),
-      m_download(std::move(download)), m_stop(std::move(stop))
+      m_download(download), m_stop(end.get_token()),
+      m_onEndOfModel(endOfModel, [end]() mutable { end.request_stop(); })
 {
     connect(this, &IAsyncTask::finished, this, &FetchPGPatchTask::complete);
 }
 
-FetchPGPatchTask::~FetchPGPatchTask()
-{
-    if (!m_download->isComplete)
-        complete();
-}
+FetchPGPatchTask::~FetchPGPatchTask() { complete(); }
 
 void FetchPGPatchTask::exec()
 {
@@ -67,9 +65,12 @@ void FetchPGPatchTask::exec()
 
 void FetchPGPatchTask::complete()
 {
-    m_download->code = m_file ? RESULT_OK : m_file.error();
-    m_download->patch = m_record.value_or(PatchExtended());
-    m_download->data = m_file.value_or(QByteArray());
-    m_download->isComplete = true;
-    emit completed();
+    const SharedDownload download = m_download.lock();
+    if (!download || download->isComplete)
+        return;
+    download->code = m_file ? RESULT_OK : m_file.error();
+    download->patch = m_record.value_or(PatchExtended());
+    download->data = m_file.value_or(QByteArray());
+    download->isComplete = true;
+    emit completed(*download);
 }

@@ -48,19 +48,21 @@ private:
 };
 
 // Fetches the full record of a preset, unless that is known, and its first file. It completes the
-// download when it has finished, or with a failure when it is deleted without having run.
+// download when it has finished, or with a failure when it is deleted without having run. `end`
+// stops it, and so does the end of the model.
 class FetchPGPatchTask final : public IAsyncTask
 {
     Q_OBJECT
 
 public:
     FetchPGPatchTask(presetgarden::Client client, presetgarden::Patch listed,
-                     std::optional<presetgarden::PatchExtended> known, SharedDownload download,
-                     std::stop_token stop);
+                     std::optional<presetgarden::PatchExtended> known,
+                     const SharedDownload &download, const std::stop_source &end,
+                     const std::stop_token &endOfModel);
     ~FetchPGPatchTask() override;
 
 signals:
-    void completed();
+    void completed(const PresetDownload &download);
 
 private:
     void exec() override;
@@ -70,6 +72,7 @@ private:
     const presetgarden::Patch m_listed;
     std::optional<presetgarden::PatchExtended> m_record;
     presetgarden::Answer<QByteArray> m_file = failed(presetgarden::RESULT_REQUEST_FAILED);
-    const SharedDownload m_download;
+    const std::weak_ptr<PresetDownload> m_download; // gone when nobody waits for it any longer
     const std::stop_token m_stop;
+    const std::stop_callback<std::function<void()>> m_onEndOfModel;
 };

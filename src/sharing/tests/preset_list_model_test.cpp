@@ -167,6 +167,19 @@ private slots:
         QVERIFY(m_answers.isEmpty());
     }
 
+    void cancelledDragHoldsUpNobody()
+    {
+        QVERIFY(goesOnLine());
+        m_service->answer("/patches/101", {.isEndless = true});
+        std::unique_ptr<QMimeData> drag(m_model->createMimeData(m_model->index(0)));
+        QVERIFY(isAskedFor("/patches/101"));
+        const QDeadlineTimer timeOut(patience); // of a request whose answer does not end
+        drag.reset();
+        drag.reset(m_model->createMimeData(m_model->index(2)));
+        QVERIFY(drag->data("application/x-zentrix-online-preset").contains("Chords by chance"));
+        QVERIFY(timeOut.remainingTime() > patience / 2);
+    }
+
     // The server accepts the connection, and then says nothing.
     void hangsUpAtItsEnd()
     {
