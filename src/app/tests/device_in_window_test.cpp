@@ -216,11 +216,14 @@ void DeviceInWindowTest::editsOfAnOpenDialogStayHere()
         studio.device.with([](SimulatedMemory &memory) { memory.load(0); });
         QTRY_COMPARE(studio.status(), QString("Zentrix is connected, but not in sync."));
         QTest::keyClicks(dialog.focusWidget(), "LEAD");
-        answerDialog([](QWidget &question) { answer(question, QDialogButtonBox::Cancel); });
         // The window tries again just as the dialog has closed, but not yet handed over the name.
-        QTest::qSleep(300);
-        QTest::keyClick(&dialog, Qt::Key_Return);
-        QCoreApplication::processEvents();
+        // In a timer's call: the dialog returns before any timer that is due later.
+        QTimer::singleShot(1, &dialog, [&dialog] {
+            answerDialog([](QWidget &question) { answer(question, QDialogButtonBox::Cancel); });
+            QTest::qSleep(300);
+            QTest::keyClick(&dialog, Qt::Key_Return);
+            QCoreApplication::processEvents();
+        });
     });
     studio.window.findChild<QAction *>("actionEditPortNames")->trigger();
     QTRY_COMPARE(studio.status(), QString("Not connected."));
