@@ -83,6 +83,18 @@ bool merge(MergeSource source, const PortNameMerge &names, PipelineModel &target
     return true;
 }
 
+// An AI client may have named other ports while the user did.
+PortNames withChanges(PortNames present, const PortNames &before, const PortNames &after)
+{
+    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
+        for (port_t port = 0; port < portCount; ++port) {
+            if (after.of(direction, port) != before.of(direction, port))
+                present.of(direction, port) = after.of(direction, port);
+        }
+    }
+    return present;
+}
+
 bool edit(EditSource source, PipelineModel &document, QWidget *parent, int port)
 {
     const PortNameSet set = source == EditSource::Device ? DeviceNames : PresetNames;
@@ -97,7 +109,9 @@ bool edit(EditSource source, PipelineModel &document, QWidget *parent, int port)
                              : PortNameChangeStats());
     recordUsage("port_name_edit", event);
     if (isAccepted && dialog.portNames() != before)
-        document.setPortNames(set, dialog.portNames(), set == PresetNames);
+        document.setPortNames(set,
+                              withChanges(document.getPortNames(set), before, dialog.portNames()),
+                              set == PresetNames);
     return isAccepted;
 }
 

@@ -18,6 +18,7 @@ private slots:
     void namesPorts();
     void changesNothingUnlessAsked_data();
     void changesNothingUnlessAsked();
+    void keepsNamesThatOthersGive();
     void marksConflicts();
     void copiesDefaultNames();
     void escapeEndsCopyingFirst();
@@ -100,6 +101,20 @@ void PortNamesDialogTest::changesNothingUnlessAsked()
     editPortNames(preset.document, nullptr);
     QCOMPARE(preset.name(PresetNames, 0), QString("LEAD"));
     QCOMPARE(preset.undo.count(), 0);
+}
+
+// An AI client names ports while the dialog is open.
+void PortNamesDialogTest::keepsNamesThatOthersGive()
+{
+    Preset preset;
+    answerAndClose([&preset](QWidget &dialog) {
+        QTest::keyClicks(&box(dialog, "txtMidiInA"), "LEAD");
+        preset.name(PresetNames, 31, "PAD");
+        press(dialog, "btnOK");
+    });
+    editPortNames(preset.document, nullptr);
+    QCOMPARE(preset.name(PresetNames, 0), QString("LEAD"));
+    QCOMPARE(preset.name(PresetNames, 31), QString("PAD"));
 }
 
 void PortNamesDialogTest::marksConflicts()
