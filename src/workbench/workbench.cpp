@@ -34,8 +34,7 @@ void Workbench::installDocument(const PresetContent &preset, const QString &file
         if (preset.portNames[DeviceNames] == PortNames())
             m_document.applyPortNames(DeviceNames, m_sync.getDevicePortNames());
     });
-    // A client of the local API may still hold any earlier revision.
-    m_document.setVersion(m_document.getVersion() + 1);
+    m_document.setVersion(m_document.nextVersion());
     m_descriptionModified = false;
     markSaved(fileName);
     emit presetExchanged();

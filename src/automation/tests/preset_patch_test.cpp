@@ -80,6 +80,7 @@ private slots:
     void takesRowsOfSnapshot();
     void refusesPatch_data();
     void refusesPatch();
+    void refusesRevisionOfUndoneStep();
     void keepsWhatItLeavesAlone();
     void keepsUnchangedPipes_data();
     void keepsUnchangedPipes();
@@ -211,6 +212,23 @@ void PresetPatchTest::refusesPatch()
     COMPARE_REPLY(at.call(apiApplyPresetPatch, body), status, expected);
     QCOMPARE(at.undo.count(), 0);
     QCOMPARE(at.document.getDescription(), "");
+}
+
+// The client has read a preset that is gone since.
+void PresetPatchTest::refusesRevisionOfUndoneStep()
+{
+    ApiBench at(split);
+    const int before = apiRevision(at.document);
+    at.document.setDescription("Read by the client");
+    const QByteArray patch =
+        "{'patch': [], 'expectedRevision': " + QByteArray::number(apiRevision(at.document)) + '}';
+    at.undo.undo();
+    QCOMPARE(apiRevision(at.document), before);
+    at.document.removePipe(at.document.index(0, 1));
+    COMPARE_REPLY(at.call(apiApplyPresetPatch, patch), 409, "{}");
+    at.undo.undo();
+    at.bench.installDocument(PresetContent(), {});
+    COMPARE_REPLY(at.call(apiApplyPresetPatch, patch), 409, "{}");
 }
 
 void PresetPatchTest::keepsWhatItLeavesAlone()

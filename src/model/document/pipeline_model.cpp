@@ -217,6 +217,7 @@ void PipelineModel::selectCell(Cell cell)
 void PipelineModel::setVersion(std::size_t version)
 {
     m_version = version;
+    m_latestVersion = std::max(m_latestVersion, version);
     emit versionChanged(version);
 }
 

@@ -137,6 +137,9 @@ public:
     const QString &getDescription() const { return m_description; }
     // Goes up with each edit and back with its undo, so that a caller can tell a stale view.
     std::size_t getVersion() const { return m_version; }
+    // No state had it before. A client of the local API may still hold the version of an edit that
+    // was undone.
+    std::size_t nextVersion() const { return m_latestVersion + 1; }
     PortNames getPortNames(PortNameSet set) const;
     QString getPortName(PortNameSet set, PortDir direction, int port) const;
 
@@ -281,7 +284,7 @@ private:
     IPipePropertiesStateStore *m_panelStates = nullptr;
     QString m_description;
     std::array<PortNames, 2> m_portNames;
-    std::size_t m_version = 0;
+    std::size_t m_version = 0, m_latestVersion = 0;
     int m_undoDepth = 0; // of nested steps; only the outermost selects a cell
     int m_allowedEdits = ~0;
 };

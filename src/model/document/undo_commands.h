@@ -13,27 +13,27 @@ class BeginStepCommand : public QUndoCommand
 {
 public:
     BeginStepCommand(PipelineModel &document, Cell cell, bool selects)
-        : m_document(document), m_version(document.getVersion()), m_cell(cell), m_selects(selects),
-          m_broken(document.brokenCells())
+        : m_document(document), m_before(document.getVersion()), m_after(document.nextVersion()),
+          m_cell(cell), m_selects(selects), m_broken(document.brokenCells())
     {}
 
     void redo() override
     {
-        m_document.setVersion(m_version + 1);
+        m_document.setVersion(m_after);
         m_document.beginUpdate();
     }
     void undo() override
     {
         m_document.restoreBrokenCells(m_broken);
         m_document.endUpdate(m_cell);
-        m_document.setVersion(m_version);
+        m_document.setVersion(m_before);
         if (m_selects)
             m_document.selectCell(m_cell);
     }
 
 private:
     PipelineModel &m_document;
-    const std::size_t m_version;
+    const std::size_t m_before, m_after; // versions
     const Cell m_cell;
     const bool m_selects;
     const std::vector<Cell> m_broken;
