@@ -16,40 +16,43 @@ constexpr char placeKey[] = "address";
 
 struct PlacedPipe {
     Cell cell;
-    QByteArray json, jsonOfRow;
-    Cell before = {}; // where it stood; invalid for a new or changed pipe
+    QJsonObject json;
+    Cell before = {};     // where it stood; invalid for a new or changed pipe
+    QByteArray text = {}; // the JSON of such a pipe, to be searched for
 };
-
-QByteArray toText(const QJsonObject &json)
-{
-    return QJsonDocument(json).toJson(QJsonDocument::Compact);
-}
 
 std::vector<PlacedPipe> pipesOf(const QJsonArray &rows)
 {
     std::vector<PlacedPipe> placed;
     for (int row = 0; row < rows.size(); ++row) {
-        const QByteArray jsonOfRow = toText(rows[row].toObject());
         const QJsonArray pipes = rows[row]["pipes"].toArray();
         for (int column = 0; column < pipes.size(); ++column)
             placed.push_back({
                 {row, column},
-                toText(pipes[column].toObject()), jsonOfRow
+                pipes[column].toObject()
             });
     }
     return placed;
 }
 
+// Of each pipe, only where it stands.
 QJsonObject withPlaces(QJsonObject row, int number)
 {
+    const int columns = row["pipes"].toArray().size();
     QJsonArray pipes;
-    for (const QJsonValue json : row["pipes"].toArray()) {
-        QJsonObject pipe = json.toObject();
-        pipe[placeKey] = apiAddress({number, pipes.size()});
-        pipes << pipe;
-    }
+    for (int column = 0; column < columns; ++column)
+        pipes << QJsonObject{
+            {placeKey, apiAddress({number, column})}
+        };
     row["pipes"] = pipes;
     return row;
+}
+
+// Changes what is in a pipe, like "/rows/0/pipes/1/parameters/bypass".
+bool isInsidePipe(const QJsonValue &operation)
+{
+    constexpr int depthOfPipe = 4;
+    return operation["path"].toString().count('/') > depthOfPipe;
 }
 
 // The patched rows, in which the pipes tell where they stood before. Those that came with the
@@ -62,7 +65,7 @@ QJsonArray patchedRowsWithPlaces(const RowsPatch &patch)
         rows << withPlaces(row.toObject(), rows.size());
     preset["rows"] = rows;
     for (const QJsonValue operation : patch.operations) {
-        if (operation["op"] != "test") // The places would make it fail.
+        if (operation["op"] != "test" && !isInsidePipe(operation)) // Both miss what is left out.
             operations << operation;
     }
     const auto patched = applyJsonPatch(preset, operations);
@@ -71,17 +74,22 @@ QJsonArray patchedRowsWithPlaces(const RowsPatch &patch)
 
 std::vector<PlacedPipe> findUnchangedPipes(const RowsPatch &patch)
 {
-    const std::vector<PlacedPipe> old = pipesOf(patch.preset["rows"].toArray());
-    std::vector<PlacedPipe> gone = old, pipes = pipesOf(patch.rows);
-    const QJsonArray rows = patchedRowsWithPlaces(patch);
+    const QJsonArray oldRows = patch.preset["rows"].toArray();
+    const QJsonArray places = patchedRowsWithPlaces(patch);
+    std::vector<PlacedPipe> old = pipesOf(oldRows), pipes = pipesOf(patch.rows);
     for (PlacedPipe &pipe : pipes) {
-        const QJsonValue place = rows[pipe.cell.row]["pipes"][pipe.cell.column][placeKey];
+        const QJsonValue place = places[pipe.cell.row]["pipes"][pipe.cell.column][placeKey];
         const Cell cell = apiParseAddress(place).value_or(Cell());
         const auto known = std::ranges::find(old, cell, &PlacedPipe::cell);
-        if (known == old.end() || known->json != pipe.json)
-            continue;
-        pipe.before = cell;
-        std::erase_if(gone, [cell](const PlacedPipe &other) { return other.cell == cell; });
+        if (known != old.end() && known->json == pipe.json)
+            known->before = pipe.before = cell;
+    }
+    std::erase_if(old, [](const PlacedPipe &pipe) { return pipe.before.isValid(); });
+    for (std::vector<PlacedPipe> *const list : {&old, &pipes}) {
+        for (PlacedPipe &pipe : *list) {
+            if (!pipe.before.isValid())
+                pipe.text = QJsonDocument(pipe.json).toJson(QJsonDocument::Compact);
+        }
     }
 
     // A client may send whole rows for the sake of one pipe. Of equal pipes, each stays in its row.
@@ -89,15 +97,15 @@ std::vector<PlacedPipe> findUnchangedPipes(const RowsPatch &patch)
         for (PlacedPipe &pipe : pipes) {
             if (pipe.before.isValid())
                 continue;
-            const auto known = std::ranges::find_if(gone, [&](const PlacedPipe &other) {
-                return other.json == pipe.json &&
+            const auto known = std::ranges::find_if(old, [&](const PlacedPipe &other) {
+                return other.text == pipe.text &&
                        (!inSameRow || (other.cell.column == pipe.cell.column &&
-                                       other.jsonOfRow == pipe.jsonOfRow));
+                                       oldRows[other.cell.row] == patch.rows[pipe.cell.row]));
             });
-            if (known == gone.end())
+            if (known == old.end())
                 continue;
             pipe.before = known->cell;
-            gone.erase(known);
+            old.erase(known);
         }
     }
     return pipes;

@@ -269,6 +269,7 @@ void PresetPatchTest::keepsUnchangedPipes_data()
     row("to another row", "{'op': 'move', 'from': '/rows/0/pipes/1', 'path': '/rows/1/pipes/2'}", "2 | 3 1");
     row("moved and changed", "{'op': 'move', 'from': '/rows/0/pipes/1', 'path': '/rows/1/pipes/1'}, " + bypass, "2 | 60000 3");
     row("tested and copied", "{'op': 'test', 'path': '/rows/1', 'value': ROW_1}, {'op': 'copy', 'from': '/rows/1', 'path': '/rows/0'}", "3 | 1 2 | 3");
+    row("with the address of another", "{'op': 'add', 'path': '/rows/0/pipes/1/address', 'value': [[0, 3]]}, " + bypass, "1 2 | 60000");
     row("one row sent whole", "{'op': 'replace', 'path': '/rows/0', 'value': ROW_0}, " + bypass, "1 2 | 60000");
     row("all rows sent", "{'op': 'replace', 'path': '/rows', 'value': [" + added + ", ROW_1, ROW_0]}", "60000 | 3 | 1 2");
     // clang-format on
