@@ -8,7 +8,7 @@ extern "C" {
 
 QByteArray markdownToHtml(const QByteArray &markdown, TypedTags typedTags)
 {
-    const mkd_flag_t flags = typedTags == TypedTags::Shown ? MKD_NOHTML : 0;
+    const mkd_flag_t flags = typedTags == TypedTags::Shown ? MKD_NOHTML | MKD_NOIMAGE : 0;
     const std::unique_ptr<MMIOT, decltype(&mkd_cleanup)> document(
         mkd_string(markdown.constData(), markdown.size(), flags), mkd_cleanup);
     char *html = nullptr; // belongs to the document

@@ -35,8 +35,8 @@ void MarkdownTest::convertsText()
 
 void MarkdownTest::showsTypedTags()
 {
-    const QByteArray typed =
-        "<table><tr><td>a\n\n*b*<img src='c'>[d](raw:<table>)\n\n<style>e</style>";
+    const QByteArray typed = "<table><tr><td>a\n\n*b*<img src='c'>[d](raw:<table>)"
+                             "![e](f =1x9999999)\n\n<style>g</style>";
     QVERIFY(markdownToHtml(typed, TypedTags::Work).contains("<table>"));
     const QString html = markdownToHtml(typed, TypedTags::Shown);
     QVERIFY(html.contains("&lt;table>"));
