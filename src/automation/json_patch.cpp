@@ -55,7 +55,8 @@ bool replacesAll(const QJsonObject &operation)
 }
 
 // What the operations of one patch may put into the preset. Each "copy" can double its size and
-// depth, so that a few dozen would fill the memory or the stack.
+// depth, so that a few dozen would fill the memory or the stack. And each item that comes or goes
+// moves those behind it: in a long list, many of them would hold the window for minutes.
 class Allowance
 {
 public:
@@ -63,15 +64,28 @@ public:
     {
         const auto path = operation["path"].as_string_view();
         const auto depth = std::count(path.begin(), path.end(), '/');
+        if (!moveItems(preset, path))
+            return false;
         if (!operation.contains("from"))
             return take(operation.at_or_null("value"), depth);
         std::error_code missing; // The operation itself will tell.
         const std::string from = operation["from"].as_string();
+        if (!moveItems(preset, from))
+            return false;
         const Json &source = jsoncons::jsonpointer::get(preset, from, missing);
         return take(operation.at_or_null("value"), depth) && (missing || take(source, depth));
     }
 
 private:
+    bool moveItems(const Json &preset, std::string_view path)
+    {
+        std::error_code missing;
+        const std::string list(path.substr(0, path.rfind('/')));
+        const Json &items = jsoncons::jsonpointer::get(preset, list, missing);
+        m_moved += missing ? 0 : items.size();
+        return m_moved <= maxMoved;
+    }
+
     bool take(const Json &value, std::ptrdiff_t depth)
     {
         m_used += sizeof(Json) + (value.is_string() ? value.as_string_view().size() : 0);
@@ -88,8 +102,9 @@ private:
     }
 
     static constexpr std::size_t maxBytes = 8 << 20; // dozens of full presets
+    static constexpr std::size_t maxMoved = 10'000'000;
     static constexpr int maxDepth = 100;
-    std::size_t m_used = 0;
+    std::size_t m_used = 0, m_moved = 0;
 };
 
 Result<void, PatchFailure> apply(Json &preset, const QJsonObject &operation, int index,

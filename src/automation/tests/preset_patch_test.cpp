@@ -200,6 +200,7 @@ void PresetPatchTest::refusesPatch_data()
     row("no preset", second("{'op': 'replace', 'path': '', 'value': 1}"), 400, "'errorCode': 'patched_preset_conversion_failed'");
     row("no input", second("{'op': 'remove', 'path': '/rows/0/pipes/0'}"), 400, "'errorCode': 'patched_preset_invalid', 'error': 'Row 1 pipeline must start with an input or generator pipe.'");
     row("doubled and doubled", second((doubling + ',').repeated(60) + doubling), 400, "'errorCode': 'json_patch_failed'");
+    row("long list, moved and moved", second("{'op': 'add', 'path': '/a', 'value': [0" + QByteArray(",0").repeated(100'000) + "]}" + QByteArray(", {'op': 'remove', 'path': '/a/0'}").repeated(200)), 400, "'errorCode': 'json_patch_failed'");
     // clang-format on
 }
 
