@@ -74,7 +74,7 @@ QString htmlToPlainText(const QString &html)
 
 void makePlain(presetgarden::Patch &patch)
 {
-    patch.title = htmlToPlainText(patch.title).left(longestName);
+    patch.title = htmlToPlainText(patch.title).simplified().left(longestName); // one line
     patch.excerpt = htmlToPlainText(patch.excerpt).left(longestExcerpt);
     patch.author.name.truncate(longestName);
     shorten(patch.categories);

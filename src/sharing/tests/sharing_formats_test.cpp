@@ -166,9 +166,11 @@ private slots:
     void boundsWordsOfCard()
     {
         Patch patch;
+        patch.title = "One<br>two <p>three";
         patch.author.name = QString(1 << 20, 'a');
         patch.tags.fill(patch.author, 10'000);
         makePlain(patch);
+        QCOMPARE(patch.title, "One two three");
         QCOMPARE(patch.author.name.size(), 200);
         QCOMPARE(patch.tags.size(), 100);
         QCOMPARE(patch.tags.last().name.size(), 200);
