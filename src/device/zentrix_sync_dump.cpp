@@ -58,21 +58,22 @@ public:
     {
         constexpr int attempts = 6;
         std::optional<bool> isRestored;
-        for (int left = attempts; left > 0 && !isRestored && m_sync.isLinkOpen(); --left)
-            isRestored = tryToRestore(left > 1);
+        for (int i = 0; i < attempts && !isRestored && m_sync.isLinkOpen(); ++i)
+            isRestored = tryToRestore(i == 0 || keepsMark());
         return isRestored.value_or(false);
     }
 
 private:
-    // Nothing: the device has loaded a preset meanwhile. A firmware that drops the mark by itself
-    // must not fail for ever: without `needsMark`, only another active slot counts.
+    // Nothing: the device has loaded a preset meanwhile. Without `needsMark`, only another active
+    // slot counts.
     std::optional<bool> tryToRestore(bool needsMark)
     {
         const quint8 active = activeSlot();
         mark();
         const bool hasPipes = writePipes();
         bool isWhole = hasPipes && writeTexts();
-        if (needsMark ? !isMarked() : activeSlot() != active)
+        hasChangedPipes(); // From here on, only a load changes any.
+        if (activeSlot() != active || (needsMark && !isMarked()))
             return {};
         if (!hasPipes) // the slot keeps what it had
             return false;
@@ -80,6 +81,8 @@ private:
         isWhole &= writeName(PortDir::Output, markedPort);
         isWhole &= m_sync.saveDevice(m_slot, !m_preset.pipes);
         if (const quint8 now = activeSlot(); now != active && now != m_slot)
+            return {};
+        if (needsMark && hasChangedPipes())
             return {};
         const DeviceSettings &settings = m_dump.settings;
         const quint32 usbId = settings.usbVendorId << 16 | settings.usbProductId;
@@ -102,6 +105,27 @@ private:
         return !m_sync.hasCapability(DevicePortNames) ||
                (m_sync.transact(request::readBlock(BoxComValue::PresetPortNames, block)) &&
                 m_sync.m_device.presetPortNames.of(PortDir::Output, markedPort) == markName);
+    }
+
+    // Firmware that drops the mark when it clears the pipes must not fail for ever.
+    bool keepsMark()
+    {
+        constexpr int attempts = 3; // A preset may be loaded in the middle of one.
+        bool isKept = false;
+        for (int i = 0; i < attempts && !isKept; ++i) {
+            mark();
+            isKept = m_sync.transact(request::clearPipes()) &&
+                     m_sync.transact(request::clearMappings()) &&
+                     m_sync.transact(request::writePipe(0, {})) && isMarked();
+        }
+        return isKept;
+    }
+
+    // Since it was last asked
+    bool hasChangedPipes()
+    {
+        const auto reply = m_sync.transact(request::readBytes(BoxComValue::ChangedPipes));
+        return reply && reply->data.count('\0') != reply->data.size();
     }
 
     bool writePipes()

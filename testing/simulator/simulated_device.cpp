@@ -110,6 +110,12 @@ void SimulatedDevice::fail(const BoxComMessage &request, Fault fault)
     m_faults.push_back({request.opcode, fault, 1, {}, request.fields});
 }
 
+void SimulatedDevice::interfere(Interference action)
+{
+    const std::lock_guard lock(m_mutex);
+    m_interference = std::move(action);
+}
+
 std::vector<BoxComMessage> SimulatedDevice::takeRequests()
 {
     const std::lock_guard lock(m_mutex);
@@ -196,6 +202,8 @@ void SimulatedDevice::takeMessage(const QByteArray &bytes)
 
 std::optional<BoxComMessage> SimulatedDevice::answer(const BoxComMessage &request)
 {
+    if (m_interference)
+        m_interference(m_memory, request);
     return hasFault(Fault::Refused) ? std::nullopt : m_memory.answer(request);
 }
 

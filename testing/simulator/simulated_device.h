@@ -38,6 +38,10 @@ public:
 
     std::vector<BoxComMessage> takeRequests(); // since the last call
 
+    // Called right before each request is answered
+    using Interference = std::function<void(SimulatedMemory &, const BoxComMessage &request)>;
+    void interfere(Interference action);
+
 private:
     using Clock = std::chrono::steady_clock;
 
@@ -72,6 +76,7 @@ private:
     QByteArray m_received;
     std::vector<BoxComMessage> m_requests;
     std::vector<PlannedFault> m_faults;
+    Interference m_interference;
     std::optional<PlannedFault> m_fault; // with the request that is answered now
     std::vector<Frame> m_lateFrames;
     std::jthread m_thread;

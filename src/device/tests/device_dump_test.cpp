@@ -135,6 +135,7 @@ private slots:
     void keepsSlotWhosePresetIsRefused();
     void restoresWhileMidiComesIn_data();
     void restoresWhileMidiComesIn();
+    void restoresOverLoadBeforeStore();
     void givesMidiBackWhenItEndsEarly();
     void reportsWhatFailed();
     void endsWithoutDevice();
@@ -344,6 +345,24 @@ void DeviceDumpTest::restoresWhileMidiComesIn()
         }
         QCOMPARE(memory.values[V::MidiControlBlock], 0u);
     });
+}
+
+void DeviceDumpTest::restoresOverLoadBeforeStore()
+{
+    LinkedDevice zentrix;
+    QVERIFY(zentrix.connect());
+    const ZentrixDump wanted = transposingDump(5);
+    QCOMPARE(Restored(zentrix, transposingDump(-5)).mask, 0);
+    zentrix.device.interfere([loads = 2](SimulatedMemory &memory, const auto &request) mutable {
+        if (request.opcode == Opcode::MemoryCommand && loads-- > 0)
+            memory.load(memory.values[V::CurrentPreset]);
+    });
+    QCOMPARE(Restored(zentrix, wanted).mask, 0);
+    for (const int slot : {0, 1})
+        QCOMPARE(zentrix.device.with([&](auto &memory) {
+            return difference(memory.stored(slot).store, *wanted.presets[slot].pipes);
+        }),
+                 "");
 }
 
 // The link ends over the refusal, but the device plays on.
