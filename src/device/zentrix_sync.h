@@ -111,11 +111,16 @@ public:
                    const ZentrixDump &dump);
 
     // Polling and MIDI learn: zentrix_sync_monitor.cpp
-    // The poll holds what the device reports against the pipes of the open preset. They are
-    // borrowed for as long as the link is in step.
-    void setOpenPipes(const MidiPipes *pipes) { m_openPipes = pipes; }
-    // Asks whether the device has loaded a preset since it was last asked, and reports that.
+    // The poll holds what the device reports against the open preset, which is borrowed for as long
+    // as the link is in step.
+    void setOpenPreset(const MidiPipes &pipes, const MidiMappings &mappings);
+    // Both ask whether the device has loaded a preset since it was last asked, and report that. It
+    // is no switch when the device still plays the open preset.
+    bool noticesLoad();
     bool noticesPresetSwitch();
+    // A load clears the value Modified. Firmware that also clears it at other times would seem to
+    // load presets all the time.
+    void setTrustsModified(bool isTrusted) { m_trustsModified = isTrusted; }
     void pauseMonitor();
     void resumeMonitor(int milliseconds = monitorInterval);
     quint32 blockMidiControl() override;
@@ -187,8 +192,12 @@ private:
     std::optional<quint32> findChanges();
     std::optional<QByteArray> readChangedPipes();
     bool fetchProbes(int reads);
-    std::optional<bool> hasLoadedPreset(); // nothing when the device does not answer
-    bool hasLeftOpenPreset();              // to be asked before an edit is sent
+    // Nothing when the device does not answer
+    std::optional<bool> hasLoadedPreset();
+    std::optional<bool> hasSwitchedPresets();
+    bool playsOpenPreset();
+    bool playsOpenPipes();
+    bool hasLeftOpenPreset(); // to be asked before an edit is sent
     void reportOtherPreset();
 
     ConnectResult::Code shakeHands(ConnectResult &result);
@@ -224,6 +233,8 @@ private:
     QTimer m_pingTimer, m_monitorTimer;
     QDeadlineTimer m_nextFullPoll;
     const MidiPipes *m_openPipes = nullptr;
+    const MidiMappings *m_openMappings = nullptr;
+    bool m_trustsModified = true;
     bool m_isWaiting = false;      // for a reply, while the window handles events
     unsigned m_failedAttempts = 0; // of all requests so far
     int m_transfers = 0;           // of whole presets; polls wait while a transfer runs

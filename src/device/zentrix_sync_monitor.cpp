@@ -25,6 +25,12 @@ bool handleEvents()
 
 } // namespace
 
+void ZentrixSync::setOpenPreset(const MidiPipes &pipes, const MidiMappings &mappings)
+{
+    m_openPipes = &pipes;
+    m_openMappings = &mappings;
+}
+
 void ZentrixSync::pauseMonitor()
 {
     m_monitorTimer.stop();
@@ -62,12 +68,12 @@ std::optional<quint32> ZentrixSync::findChanges()
     if (!changedPipes)
         return {};
     // Asked last: saveDevice stores right after this, and must not store another preset.
-    const std::optional<bool> hasLoaded = hasLoadedPreset();
-    if (!hasLoaded)
+    const std::optional<bool> hasSwitched = hasSwitchedPresets();
+    if (!hasSwitched)
         return {};
     m_pingTimer.start(pingInterval);
 
-    if (*hasLoaded) { // The changed pipes belong to the new preset.
+    if (*hasSwitched) { // The changed pipes belong to the new preset.
         reportOtherPreset();
         return PresetChanged;
     }
@@ -95,19 +101,38 @@ std::optional<QByteArray> ZentrixSync::readChangedPipes()
 std::optional<bool> ZentrixSync::hasLoadedPreset()
 {
     const quint8 preset = m_device.currentPreset;
-    const bool wasModified = m_device.modified;
+    const bool wasModified = m_device.modified && m_trustsModified;
     if (!readValue(BoxComValue::CurrentPreset) ||
         (wasModified && !readValue(BoxComValue::Modified)))
         return {};
-    return m_device.currentPreset != preset || m_device.modified != wasModified;
+    return m_device.currentPreset != preset || (wasModified && !m_device.modified);
+}
+
+// Whoever stores the open preset at the device itself clears the value Modified too.
+std::optional<bool> ZentrixSync::hasSwitchedPresets()
+{
+    const quint8 preset = m_device.currentPreset;
+    const std::optional<bool> hasLoaded = hasLoadedPreset();
+    if (!hasLoaded.value_or(false) || m_device.currentPreset != preset)
+        return hasLoaded;
+    const bool isSame = m_status == Status::InStep && playsOpenPreset();
+    return isLinkOpen() ? std::optional(!isSame) : std::nullopt;
+}
+
+bool ZentrixSync::noticesLoad()
+{
+    const bool hasLoaded = hasLoadedPreset().value_or(false);
+    if (hasLoaded)
+        reportOtherPreset();
+    return hasLoaded;
 }
 
 bool ZentrixSync::noticesPresetSwitch()
 {
-    if (!hasLoadedPreset().value_or(false))
-        return false;
-    reportOtherPreset();
-    return true;
+    const bool hasSwitched = hasSwitchedPresets().value_or(false);
+    if (hasSwitched)
+        reportOtherPreset();
+    return hasSwitched;
 }
 
 bool ZentrixSync::hasLeftOpenPreset()

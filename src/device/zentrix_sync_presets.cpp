@@ -301,6 +301,44 @@ bool ZentrixSync::playsMappings(const MidiMappings &mappings)
     return true;
 }
 
+bool ZentrixSync::playsOpenPreset()
+{
+    const PortNames names = m_device.presetPortNames;
+    PortNames played;
+    return m_openPipes && playsOpenPipes() && playsMappings(*m_openMappings) &&
+           downloadPresetPortNames(played, activePreset) &&
+           (!hasCapability(DevicePortNames) || played == names) &&
+           encodeAnnotations(downloadAnnotations(activePreset)) ==
+               encodeAnnotations(m_device.annotations);
+}
+
+bool ZentrixSync::playsOpenPipes()
+{
+    const auto isPlayed = [this](pipe_id_t id) {
+        const pipe_t &pipe = m_openPipes->pipe(id);
+        if (pipe.kind() == 0)
+            return true;
+        const auto reply = transact(request::readPipe(id));
+        if (!reply)
+            return false;
+        const pipe_t played = std::get<1>(reply->read<pipe_id_t, pipe_t>());
+        // A controller may have turned a mapped parameter since the last poll.
+        return played == pipe ||
+               (m_openMappings->hasMappingsForPipe(id) && hasSamePlace(played, pipe));
+    };
+    for (int list = 0; list < MidiPipes::listCount; ++list) {
+        const auto reply = transact(request::readPortHead(list));
+        if (!reply ||
+            std::get<1>(reply->read<port_t, pipe_id_t>()) != m_openPipes->getPortHead(list))
+            return false;
+    }
+    for (int id = 1; id < m_openPipes->capacity(); ++id) {
+        if (!isPlayed(static_cast<pipe_id_t>(id)))
+            return false;
+    }
+    return true;
+}
+
 bool ZentrixSync::holdsPreset(int slot)
 {
     const auto reply = transact(request::readValue(BoxComValue::IsPresetStored, slot));

@@ -37,7 +37,7 @@ void Workbench::joinDocumentAndDevice()
         &m_sync, &ZentrixSync::probedEventsWithMetadata, this,
         [this](const auto &batch, const auto &events) { m_probedEvents.addBatch(batch, events); });
     connect(&m_undoStack, &QUndoStack::indexChanged, this, &Workbench::onDocumentEdited);
-    m_sync.setOpenPipes(&m_document.getPipes());
+    m_sync.setOpenPreset(m_document.getPipes(), m_document.getMappings());
     m_document.setPipesListener(&m_sync.pipesListener());
     m_document.setMappingsListener(&m_sync.mappingsListener());
 }
@@ -137,15 +137,20 @@ Result<PresetContent> Workbench::downloadDevicePreset()
 {
     if (!m_sync.isConnected())
         return failed(tr("No Zentrix device is connected."));
-    constexpr int attempts = 10;
+    constexpr int attempts = 10, patience = 3;
+    int clearings = 0; // of the flag, without a switch to another slot
     for (int i = 0; i < attempts && m_sync.isConnected(); ++i) {
+        m_sync.setTrustsModified(clearings < patience);
         m_sync.requestValue(BoxComValue::CurrentPreset);
+        const int slot = m_sync.currentPreset();
         m_sync.requestValue(BoxComValue::Modified);
         const bool isModified = m_sync.device().modified;
         m_sync.setModified(true);
         const Result<PresetContent> preset = readActivePreset();
-        if (m_sync.noticesPresetSwitch())
+        if (m_sync.noticesLoad()) {
+            clearings += m_sync.currentPreset() == slot;
             continue;
+        }
         m_sync.setModified(isModified);
         if (m_sync.isConnected())
             return preset;

@@ -55,6 +55,7 @@ class PresetSwitchTest : public QObject
 private slots:
     void noticesActiveSlotLoadedAgain_data();
     void noticesActiveSlotLoadedAgain();
+    void takesStoreAtDeviceForNoSwitch();
     void writesNothingIntoOtherPreset_data();
     void writesNothingIntoOtherPreset();
     void noticesSwitchWhileCatchingUp();
@@ -96,6 +97,22 @@ void PresetSwitchTest::noticesActiveSlotLoadedAgain()
     QCOMPARE(preset.sync.status(), isSwitch ? Status::OutOfStep : Status::InStep);
     QCOMPARE(difference(preset.document.content().store, isSwitch ? edited : preset.onDevice()),
              "");
+}
+
+// While a mapped controller is moved
+void PresetSwitchTest::takesStoreAtDeviceForNoSwitch()
+{
+    PlayedPreset preset;
+    QVERIFY(preset.prepare());
+    preset.document.mapParameter(2, 1, {});
+    preset.zentrix.device.with(
+        [](SimulatedMemory &memory) { memory.answer(request::storePreset(activeSlot)); });
+    preset.turnKnob();
+    preset.sync.blockMidiControl(); // polls
+
+    QVERIFY(preset.switches.isEmpty());
+    QCOMPARE(preset.sync.status(), Status::InStep);
+    QCOMPARE(preset.difference(), "");
 }
 
 void PresetSwitchTest::writesNothingIntoOtherPreset_data()

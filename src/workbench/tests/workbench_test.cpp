@@ -60,6 +60,7 @@ private slots:
     void storesNoPresetThatIsLoadedMeanwhile();
     void takesOnePresetWhileDeviceSwitches_data();
     void takesOnePresetWhileDeviceSwitches();
+    void worksWithDeviceThatClearsItsFlag();
     void storesNothingThatWasRefused_data();
     void storesNothingThatWasRefused();
     void keepsDefaultPortNamesOffline();
@@ -185,6 +186,24 @@ void WorkbenchTest::takesOnePresetWhileDeviceSwitches()
     QCOMPARE(at.document.getDescription(), "");
     QCOMPARE(at.document.table().getRowCount(), 0);
     QTRY_VERIFY(!switched.empty()); // The window follows when that did not succeed.
+}
+
+// Firmware may take a preset for unmodified at other times than after a load.
+void WorkbenchTest::worksWithDeviceThatClearsItsFlag()
+{
+    Bench at;
+    const auto clear = [&at] {
+        at.zentrix.device.with(
+            [](SimulatedMemory &memory) { memory.values[BoxComValue::Modified] = 0; });
+    };
+    connect(&at.bench.sync(), &ZentrixSync::maximumChanged, &at.bench, clear);
+    QVERIFY(at.takeOver());
+    for (const int controller : {7, 8}) {
+        at.document.mapParameter(transpose, controller, {});
+        clear();
+    }
+    QVERIFY(at.bench.isInStep());
+    QVERIFY(at.bench.deviceStore(1));
 }
 
 void WorkbenchTest::storesNothingThatWasRefused_data()
