@@ -101,6 +101,7 @@ signals:
 private:
     void joinDocumentAndDevice();
     Result<PresetContent> readActivePreset();
+    Result<> sendDocument();
     bool sendTexts();
     bool playsMappingsAndTexts();
     bool makeDevicePlayDocument();

@@ -219,6 +219,27 @@ Result<> Workbench::uploadDocument()
         return {};
     if (!hasPlacesFor(m_sync.device(), m_document))
         return failed(tr("The preset is too large for the connected Zentrix!"));
+    m_sync.requestValue(BoxComValue::CurrentPreset);
+    const int slot = m_sync.currentPreset();
+    // The device may load its active slot again in the middle, which takes back a part.
+    constexpr int attempts = 3;
+    Result<> sent = sendDocument();
+    for (int i = 1; i < attempts && isInStep() && m_sync.currentPreset() == slot; ++i) {
+        if (sent && playsMappingsAndTexts())
+            return {};
+        sent = sendDocument();
+    }
+    const bool hasSwitched = m_sync.noticesPresetSwitch() || m_sync.currentPreset() != slot;
+    if (!m_sync.isConnected() || !hasSwitched)
+        return sent; // Firmware that keeps a text in another form is no reason to fail.
+
+    // The preset that the device has loaded meanwhile is mixed with the document.
+    m_sync.loadDevice(m_sync.currentPreset());
+    return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(0));
+}
+
+Result<> Workbench::sendDocument()
+{
     const auto sent = m_sync.upload(m_document.getPipes(), m_document.getMappings());
     if (!sent)
         return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(sent.error()));
@@ -274,7 +295,7 @@ bool Workbench::makeDevicePlayDocument()
     m_sync.setModified(true); // The next load clears it, and shows by that.
     if (!hasLostEdits && playsMappingsAndTexts())
         return true;
-    return !m_sync.noticesPresetSwitch() && uploadDocument() && playsMappingsAndTexts();
+    return !m_sync.noticesPresetSwitch() && uploadDocument();
 }
 
 Result<> Workbench::deviceStore(int slot)

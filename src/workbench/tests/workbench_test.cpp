@@ -60,6 +60,8 @@ private slots:
     void storesNoPresetThatIsLoadedMeanwhile();
     void takesOnePresetWhileDeviceSwitches_data();
     void takesOnePresetWhileDeviceSwitches();
+    void mixesNoPresetsWhileItSends_data();
+    void mixesNoPresetsWhileItSends();
     void worksWithDeviceThatClearsItsFlag();
     void storesNothingThatWasRefused_data();
     void storesNothingThatWasRefused();
@@ -186,6 +188,35 @@ void WorkbenchTest::takesOnePresetWhileDeviceSwitches()
     QCOMPARE(at.document.getDescription(), "");
     QCOMPARE(at.document.table().getRowCount(), 0);
     QTRY_VERIFY(!switched.empty()); // The window follows when that did not succeed.
+}
+
+void WorkbenchTest::mixesNoPresetsWhileItSends_data()
+{
+    QTest::addColumn<int>("loadedSlot");
+    QTest::addColumn<bool>("isSent");
+    QTest::newRow("active slot again") << 1 << true;
+    QTest::newRow("other slot") << 0 << false;
+}
+
+void WorkbenchTest::mixesNoPresetsWhileItSends()
+{
+    QFETCH(const int, loadedSlot);
+    QFETCH(const bool, isSent);
+    Bench at;
+    QVERIFY(at.takeOver());
+    at.document.mapParameter(transpose, 7, {});
+    at.zentrix.device.interfere(
+        [=, loads = 1](SimulatedMemory &memory, const auto &request) mutable {
+            if (request.opcode == Opcode::WriteMappingHead && request.fields.startsWith(50) &&
+                loads-- > 0)
+                memory.load(loadedSlot);
+        });
+    QCOMPARE(at.bench.uploadDocument().has_value(), isSent);
+    at.zentrix.device.with([&](SimulatedMemory &memory) {
+        const HeapPipes expected =
+            isSent ? at.document.content().store : memory.stored(loadedSlot).store;
+        QCOMPARE(difference(memory.live().store, expected), "");
+    });
 }
 
 // Firmware may take a preset for unmodified at other times than after a load.
