@@ -1,6 +1,8 @@
 #include "model/pipes/kind_table.h"
 #include "testing/pipe_player.h"
 
+Q_DECLARE_METATYPE(pipe_t)
+
 // The editor and the engine know the parameters of a kind from tables of their own.
 class MappedParamsTest : public QObject, private IAppliedObserver
 {
@@ -34,7 +36,6 @@ private:
 
     bool m_hasChanged = false;
 };
-Q_DECLARE_METATYPE(pipe_t)
 
 QTEST_GUILESS_MAIN(MappedParamsTest)
 #include "mapped_params_test.moc"
