@@ -121,6 +121,7 @@ public:
     // A load clears the value Modified. Firmware that also clears it at other times would seem to
     // load presets all the time.
     void setTrustsModified(bool isTrusted) { m_trustsModified = isTrusted; }
+    quint32 monitor(); // polls, and gives a PollResult
     void pauseMonitor();
     void resumeMonitor(int milliseconds = monitorInterval);
     quint32 blockMidiControl() override;
@@ -188,7 +189,6 @@ private:
     void setStatus(Status status);
     void syncError(int code);
     void ping();
-    quint32 monitor(); // PollResult
     std::optional<quint32> findChanges();
     std::optional<QByteArray> readChangedPipes();
     bool fetchProbes(int reads);

@@ -223,17 +223,20 @@ Result<> Workbench::uploadDocument()
     const int slot = m_sync.currentPreset();
     // The device may load its active slot again in the middle, which takes back a part.
     constexpr int attempts = 3;
-    Result<> sent = sendDocument();
-    for (int i = 1; i < attempts && isInStep() && m_sync.currentPreset() == slot; ++i) {
-        if (sent && playsMappingsAndTexts())
-            return {};
+    Result<> sent;
+    for (int i = 0; i < attempts && m_sync.isConnected() && m_sync.currentPreset() == slot; ++i) {
         sent = sendDocument();
+        if (sent && m_sync.monitor() != ISync::PresetChanged && playsMappingsAndTexts())
+            return {};
     }
     const bool hasSwitched = m_sync.noticesPresetSwitch() || m_sync.currentPreset() != slot;
-    if (!m_sync.isConnected() || !hasSwitched)
+    const bool isMixed =
+        hasSwitched || (sent && !(isInStep() && m_sync.playsMappings(m_document.getMappings())));
+    if (!m_sync.isConnected() || !isMixed)
         return sent; // Firmware that keeps a text in another form is no reason to fail.
 
     // The preset that the device has loaded meanwhile is mixed with the document.
+    m_sync.setModified(true); // The load clears it, and shows by that.
     m_sync.loadDevice(m_sync.currentPreset());
     return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(0));
 }

@@ -48,6 +48,8 @@ struct Bench : OpenPreset {
 
 } // namespace
 
+Q_DECLARE_METATYPE(Opcode)
+
 class WorkbenchTest : public QObject
 {
     Q_OBJECT
@@ -159,6 +161,7 @@ void WorkbenchTest::storesNoPresetThatIsLoadedMeanwhile()
     load();
     connect(&at.bench.sync(), &ZentrixSync::progressChanged, &at.bench, load); // while it is sent
     QVERIFY(!at.bench.deviceStore(3));
+    QTRY_VERIFY(!at.bench.isInStep());
     at.zentrix.device.with(
         [](SimulatedMemory &memory) { QCOMPARE(memory.stored(3).store.usedCount(), 1); });
 }
@@ -192,22 +195,30 @@ void WorkbenchTest::takesOnePresetWhileDeviceSwitches()
 
 void WorkbenchTest::mixesNoPresetsWhileItSends_data()
 {
+    using enum Opcode;
     QTest::addColumn<int>("loadedSlot");
+    QTest::addColumn<Opcode>("opcode");
+    QTest::addColumn<int>("place"); // that is written right after the load
     QTest::addColumn<bool>("isSent");
-    QTest::newRow("active slot again") << 1 << true;
-    QTest::newRow("other slot") << 0 << false;
+    QTest::newRow("active slot again") << 1 << WriteMappingHead << 50 << true;
+    QTest::newRow("active slot again, after the pipes") << 1 << WritePortHead << 9 << true;
+    QTest::newRow("active slot again, among the pipes") << 1 << WritePipe << 5 << true;
+    QTest::newRow("other slot") << 0 << WriteMappingHead << 50 << false;
 }
 
 void WorkbenchTest::mixesNoPresetsWhileItSends()
 {
     QFETCH(const int, loadedSlot);
+    QFETCH(const Opcode, opcode);
+    QFETCH(const int, place);
     QFETCH(const bool, isSent);
     Bench at;
     QVERIFY(at.takeOver());
+    addRows(at.document, {"Input > Delay > Output"});
     at.document.mapParameter(transpose, 7, {});
     at.zentrix.device.interfere(
         [=, loads = 1](SimulatedMemory &memory, const auto &request) mutable {
-            if (request.opcode == Opcode::WriteMappingHead && request.fields.startsWith(50) &&
+            if (request.opcode == opcode && request.fields.startsWith(static_cast<char>(place)) &&
                 loads-- > 0)
                 memory.load(loadedSlot);
         });
