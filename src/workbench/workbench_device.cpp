@@ -238,7 +238,7 @@ Result<> Workbench::uploadDocument()
     // The preset that the device has loaded meanwhile is mixed with the document.
     m_sync.setModified(true); // The load clears it, and shows by that.
     m_sync.loadDevice(m_sync.currentPreset());
-    return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(0));
+    return failed(tr("The preset couldn't be sent: Zentrix has loaded another one meanwhile."));
 }
 
 Result<> Workbench::sendDocument()
