@@ -188,6 +188,9 @@ private slots:
         work(*m_window);
         m_service->behave();
         if (preview.isEmpty()) {
+            // The dropped preset's download ends early if nobody waits for it. The next one
+            // follows.
+            const std::unique_ptr<QMimeData> next(model().createMimeData(model().index(0)));
             QTRY_VERIFY_WITH_TIMEOUT(isDownloaded(0), patience);
             QTest::qWait(timeToOpen);
             QVERIFY(!QApplication::activeModalWidget());
