@@ -98,6 +98,9 @@ public:
     Upload upload(const MidiPipes &pipes, const MidiMappings &mappings);
     Download download(int preset) override;
     bool playsMappings(const MidiMappings &mappings); // asks for each of them
+    // The device reports changed pipes by itself, but none of these. As far as it has such texts.
+    bool playsMappingsAndTexts(const MidiMappings &mappings, const PortNames &names,
+                               const Annotations &comments);
 
     // Edits of the open preset, for its stores to report: zentrix_synchronizer.cpp
     MidiPipes::IListener &pipesListener() { return m_synchronizer.pipesListener(); }

@@ -301,15 +301,21 @@ bool ZentrixSync::playsMappings(const MidiMappings &mappings)
     return true;
 }
 
+bool ZentrixSync::playsMappingsAndTexts(const MidiMappings &mappings, const PortNames &names,
+                                        const Annotations &comments)
+{
+    PortNames played;
+    return playsMappings(mappings) && downloadPresetPortNames(played, activePreset) &&
+           (!hasCapability(DevicePortNames) || played == names) &&
+           (!hasCapability(Comments) ||
+            encodeAnnotations(downloadAnnotations(activePreset)) == encodeAnnotations(comments));
+}
+
 bool ZentrixSync::playsOpenPreset()
 {
-    const PortNames names = m_device.presetPortNames;
-    PortNames played;
-    return m_openPipes && playsOpenPipes() && playsMappings(*m_openMappings) &&
-           downloadPresetPortNames(played, activePreset) &&
-           (!hasCapability(DevicePortNames) || played == names) &&
-           encodeAnnotations(downloadAnnotations(activePreset)) ==
-               encodeAnnotations(m_device.annotations);
+    const PortNames names = m_device.presetPortNames; // Asking for them overwrites these.
+    return m_openPipes && playsOpenPipes() &&
+           playsMappingsAndTexts(*m_openMappings, names, m_device.annotations);
 }
 
 bool ZentrixSync::playsOpenPipes()

@@ -272,18 +272,11 @@ Result<> Workbench::deviceLoad(int slot)
     return takeDevicePreset();
 }
 
-// The device reports changed pipes by itself, but no mappings, names and comments.
 bool Workbench::playsMappingsAndTexts()
 {
-    PortNames names;
-    if (!m_sync.playsMappings(m_document.getMappings()) ||
-        !m_sync.downloadPresetPortNames(names, activePreset))
-        return false;
-    const bool hasNames = !m_sync.hasCapability(ISync::DevicePortNames) ||
-                          names == m_document.getPortNames(PresetNames);
-    return hasNames && (!m_sync.hasCapability(ISync::Comments) ||
-                        encodeAnnotations(m_sync.downloadAnnotations(activePreset)) ==
-                            encodeAnnotations(m_document.getAnnotations()));
+    return m_sync.playsMappingsAndTexts(m_document.getMappings(),
+                                        m_document.getPortNames(PresetNames),
+                                        m_document.getAnnotations());
 }
 
 // A device that has loaded its active slot again lacks what was edited since. Sending the document
