@@ -1,5 +1,7 @@
 #include "catalog/parameter_catalog.h"
 
+#include "base/search_fold.h"
+
 #include <QFileInfo>
 
 #include <algorithm>
@@ -20,13 +22,9 @@ constexpr char readNoBindings[] =
     "p.source_path,p.source_line,s.text "
     "FROM parameter_picker p LEFT JOIN search_index s ON s.binding_id=p.id LIMIT 0";
 
-// Equal for names that differ only in case or in the way their letters are encoded.
 QString lookupKey(const IParameterCatalog::Product &product)
 {
-    const auto folded = [](const QString &text) {
-        return text.normalized(QString::NormalizationForm_C).toCaseFolded();
-    };
-    return folded(product.manufacturer) + QChar(0) + folded(product.name);
+    return searchFold(product.manufacturer) + QChar(0) + searchFold(product.name);
 }
 
 // A name that two products share gets the id 0, and so finds neither.

@@ -189,6 +189,8 @@ void ParameterCatalogTest::findsProductByName_data()
                                                   << "Fern" << -1;
     QTest::newRow("unknown") << "Åberg"
                              << "" << -1;
+    QTest::newRow("a million marks on one letter")
+        << "Åberg" << QString(500'000, QChar(0x301)) + QString(500'000, QChar(0x316)) << -1;
 }
 
 void ParameterCatalogTest::findsProductByName()

@@ -1,5 +1,6 @@
 #include "views/browser/picker_data.h"
 
+#include "base/search_fold.h"
 #include "engine/kinds/cc_pipes.h"
 #include "model/i_parameter_catalog.h"
 
@@ -107,7 +108,8 @@ void addRow(QVector<PickerRow> &rows, PickerRow parameter, const QStringList &pr
     }
     parameter.protocolLabel = labels.join("   |   ");
     texts << parameter.protocolLabel;
-    parameter.searchText = searchFold(texts.join(' '));
+    std::transform(texts.begin(), texts.end(), texts.begin(), searchFold);
+    parameter.searchText = texts.join(' ');
     rows.append(parameter);
 }
 
@@ -156,11 +158,6 @@ QStringList bindingProtocols(const PickerRow &row)
         protocols << binding["type"].toString();
     protocols.removeDuplicates();
     return protocols;
-}
-
-QString searchFold(const QString &text)
-{
-    return text.normalized(QString::NormalizationForm_C).toCaseFolded();
 }
 
 QStringList searchWords(const QString &text)
