@@ -36,14 +36,9 @@ Result<> tryDatabase(const QByteArray &bytes, const QString &folder)
         return failed(QObject::tr("Cannot write the downloaded database."));
 
     const ParameterCatalog catalog(file.fileName());
-    int count = 0;
-    for (const char *protocol : {"CC", "NRPN"}) {
-        const Result<QJsonArray> bindings = catalog.queryByTypeAndProduct(protocol, 0);
-        if (!bindings)
-            return failed(bindings.error());
-        count += bindings->size();
-    }
-    if (count == 0)
+    if (!catalog.errorString().isEmpty())
+        return failed(catalog.errorString());
+    if (!catalog.hasBindings())
         return failed(QObject::tr("The database contains no usable CC or NRPN definitions."));
     return {};
 }

@@ -32,6 +32,13 @@ QJsonObject bindingObject(const Statement &row, const QStringList &columns)
 
 } // namespace
 
+bool ParameterCatalog::hasBindings() const
+{
+    Statement row(m_database, "SELECT 1 FROM parameter_picker WHERE type IN ('CC','NRPN') "
+                              "AND product_id BETWEEN 1 AND 2047 LIMIT 1");
+    return row.next();
+}
+
 Result<QJsonArray> ParameterCatalog::queryByType(const QString &protocol) const
 {
     return queryBindings(protocol, 0,
@@ -60,9 +67,10 @@ Result<QJsonArray> ParameterCatalog::queryBindings(const QString &protocol, std:
     Statement row(
         m_database,
         "SELECT " + columns +
-            ",s.text AS search_text,(SELECT group_concat(alias,char(10)) "
-            "FROM product_aliases WHERE product_id=p.product_id) AS product_aliases "
+            ",s.text AS search_text,a.aliases AS product_aliases "
             "FROM parameter_picker p LEFT JOIN search_index s ON s.binding_id=p.id "
+            "LEFT JOIN (SELECT product_id,group_concat(alias,char(10)) AS aliases "
+            "FROM product_aliases GROUP BY product_id) a ON a.product_id=p.product_id "
             "WHERE p.type=?1 AND p.product_id BETWEEN 1 AND 2047 "
             "AND (?2=0 OR p.product_id=?2) "
             "ORDER BY p.manufacturer_name,p.product_name,p.section,p.parameter_name,p.id");
