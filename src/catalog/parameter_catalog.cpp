@@ -22,6 +22,10 @@ constexpr char readNoBindings[] =
     "p.source_path,p.source_line,s.text "
     "FROM parameter_picker p LEFT JOIN search_index s ON s.binding_id=p.id LIMIT 0";
 
+// A query that ends, unless the list for the browser does not.
+constexpr char countBindings[] = "SELECT count(*)>=0 FROM parameter_picker p "
+                                 "LEFT JOIN search_index s ON s.binding_id=p.id";
+
 QString lookupKey(const IParameterCatalog::Product &product)
 {
     return searchFold(product.manufacturer) + QChar(0) + searchFold(product.name);
@@ -43,10 +47,8 @@ ParameterCatalog::ParameterCatalog(const QString &path)
 {
     loadStandardNames();
     const Result<> loaded = load();
-    if (loaded) {
-        loadParameters();
+    if (loaded)
         return;
-    }
     m_error = loaded.error();
     m_database.close();
     m_products.clear();
@@ -81,7 +83,7 @@ Result<> ParameterCatalog::load()
     // The transaction stays open, so that later queries see the file as it was checked.
     if (!m_database.execute("BEGIN"))
         return failed("Cannot open parameter catalog read transaction.");
-    if (!checkDatabase() || !loadProducts() || !loadAliases())
+    if (!checkDatabase() || !loadProducts() || !loadAliases() || !loadParameters())
         return failed("Parameter catalog has an invalid schema, ID range, or data.");
     return {};
 }
@@ -95,6 +97,7 @@ bool ParameterCatalog::checkDatabase() const
         {"SELECT value FROM metadata WHERE key='schema_version'", {"1"} },
         {"PRAGMA user_version",                                   {"1"} },
         {readNoBindings,                                          {}    },
+        {countBindings,                                           {"1"} },
         {"PRAGMA foreign_key_check",                              {}    },
         {"PRAGMA quick_check",                                    {"ok"}},
     };

@@ -44,7 +44,7 @@ private:
     bool loadProducts();
     bool loadAliases();
     void loadStandardNames();
-    void loadParameters();
+    bool loadParameters();
     Result<QJsonArray> queryBindings(const QString &protocol, std::uint16_t product,
                                      const QByteArray &columns) const;
 

@@ -55,7 +55,8 @@ void ParameterCatalog::loadStandardNames()
     }
 }
 
-void ParameterCatalog::loadParameters()
+// Without these names the catalog is still of use, unless they have used up what it is given.
+bool ParameterCatalog::loadParameters()
 {
     const auto enumerations = readEnumerations(m_database);
     auto names = m_parameterNames;
@@ -74,10 +75,13 @@ void ParameterCatalog::loadParameters()
         valueNames.insert(key,
                           valueNames.contains(key) ? nullptr : enumerations.value(row.integer(6)));
     }
-    if (!row.isDone())
-        return;
-    m_parameterNames = names;
-    m_valueNames = valueNames;
+    if (m_database.hasReachedLimits())
+        return false;
+    if (row.isDone()) {
+        m_parameterNames = names;
+        m_valueNames = valueNames;
+    }
+    return true;
 }
 
 QString ParameterCatalog::parameterNameForPipe(const pipe_t &pipe) const

@@ -2,7 +2,74 @@
 
 #include <sqlite3.h>
 
+#include <ctime>
+
 namespace sqlite {
+
+namespace {
+
+// A busy computer is no reason to give up, so this counts no time in which others had the
+// processor.
+std::chrono::nanoseconds usedTime()
+{
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+} // namespace
+
+class Database::Limits
+{
+public:
+    explicit Limits(sqlite3 *handle)
+    {
+        // Single instructions are not interrupted, but on short texts none takes long.
+        constexpr int longestText = 1 << 16;
+        constexpr int instructionsBetweenChecks = 1000;
+        sqlite3_limit(handle, SQLITE_LIMIT_LENGTH, longestText);
+        sqlite3_progress_handler(handle, instructionsBetweenChecks, &Limits::isTimeUp, this);
+
+        // SQLite copies a view wherever it is named, before it runs anything, so a few short views
+        // can take all memory. This limit is for all databases of the program, which need little.
+        constexpr int workingMemory = 100 << 20;
+        sqlite3_hard_heap_limit64(workingMemory);
+    }
+
+    // The result of a call to SQLite, which fails when the limits are reached.
+    int run(const auto &call)
+    {
+        if (areReached())
+            return SQLITE_INTERRUPT;
+        m_end = usedTime() + m_timeLeft;
+        const int result = call();
+        m_timeLeft = m_end - usedTime();
+        return result;
+    }
+
+    bool areReached() const { return m_timeLeft <= m_timeLeft.zero() || m_bytesLeft <= 0; }
+
+    void countRow(sqlite3_stmt *row)
+    {
+        constexpr int object = 400; // what callers make of a row, beside the texts
+        m_bytesLeft -= object;
+        for (int column = 0; column < sqlite3_data_count(row); ++column) {
+            const int type = sqlite3_column_type(row, column);
+            if (type == SQLITE_TEXT || type == SQLITE_BLOB)
+                m_bytesLeft -= sqlite3_column_bytes(row, column);
+        }
+    }
+
+private:
+    static int isTimeUp(void *limits)
+    {
+        return usedTime() > static_cast<const Limits *>(limits)->m_end;
+    }
+
+    std::chrono::nanoseconds m_timeLeft = std::chrono::seconds(5);
+    std::chrono::nanoseconds m_end = m_timeLeft.max(); // of the call that runs
+    qint64 m_bytesLeft = 300 << 20;
+};
 
 Database::Database(const QString &path, Access access)
 {
@@ -15,12 +82,16 @@ Database::Database(const QString &path, Access access)
     m_handle.reset(handle); // there is one even after a failure
     if (result != SQLITE_OK)
         close();
+    else if (access == Access::ReadOnly)
+        m_limits = std::make_shared<Limits>(handle);
 }
 
 bool Database::execute(const QByteArray &script)
 {
     return sqlite3_exec(m_handle.get(), script, nullptr, nullptr, nullptr) == SQLITE_OK;
 }
+
+bool Database::hasReachedLimits() const { return m_limits && m_limits->areReached(); }
 
 QString Database::errorString() const { return sqlite3_errmsg(m_handle.get()); }
 
@@ -37,10 +108,13 @@ void Database::setBusyTimeout(std::chrono::milliseconds timeout)
 
 void Database::Closer::operator()(sqlite3 *handle) const { sqlite3_close_v2(handle); }
 
-Statement::Statement(const Database &database, const QByteArray &sql)
+Statement::Statement(const Database &database, const QByteArray &sql) : m_limits(database.m_limits)
 {
     sqlite3_stmt *handle = nullptr;
-    m_result = sqlite3_prepare_v2(database.m_handle.get(), sql, sql.size(), &handle, nullptr);
+    const auto prepare = [&] {
+        return sqlite3_prepare_v2(database.m_handle.get(), sql, sql.size(), &handle, nullptr);
+    };
+    m_result = m_limits ? m_limits->run(prepare) : prepare();
     m_handle.reset(handle);
 }
 
@@ -62,8 +136,11 @@ void Statement::bind(int position, const QByteArray &bytes)
 
 bool Statement::next()
 {
+    const auto step = [this] { return sqlite3_step(m_handle.get()); };
     if (m_handle)
-        m_result = sqlite3_step(m_handle.get());
+        m_result = m_limits ? m_limits->run(step) : step();
+    if (m_result == SQLITE_ROW && m_limits)
+        m_limits->countRow(m_handle.get());
     return m_result == SQLITE_ROW;
 }
 

@@ -12,6 +12,10 @@ struct sqlite3_stmt;
 namespace sqlite {
 
 // One connection to a database file. A file that can't be opened leaves it closed.
+//
+// What is only read may come from strangers, whose views can go on for ever or give endless texts.
+// So all statements on such a database together get a few seconds and a few hundred megabytes.
+// After that they fail.
 class Database
 {
 public:
@@ -24,6 +28,7 @@ public:
     void close() { m_handle.reset(); }
     // Runs statements that are separated by semicolons, up to the first one that fails.
     bool execute(const QByteArray &script);
+    bool hasReachedLimits() const;
     QString errorString() const; // of the latest failure
     int errorCode() const;       // SQLite's number for it
     bool wasBusy() const;        // whether it came from another connection's lock
@@ -33,10 +38,12 @@ public:
 
 private:
     friend class Statement;
+    class Limits;
     struct Closer {
         void operator()(sqlite3 *handle) const;
     };
 
+    std::shared_ptr<Limits> m_limits; // none if it can be written
     std::unique_ptr<sqlite3, Closer> m_handle;
 };
 
@@ -77,6 +84,7 @@ private:
         void operator()(sqlite3_stmt *handle) const;
     };
 
+    std::shared_ptr<Database::Limits> m_limits;
     std::unique_ptr<sqlite3_stmt, Finalizer> m_handle;
     int m_result;
 };

@@ -46,6 +46,25 @@ INSERT INTO bindings(id, parameter_id, type, msb, lsb, resolution, min_value, ma
 INSERT INTO search_index VALUES (101, 'loudness');
 )";
 
+// Puts a view in the place of a table that goes on with this row for ever.
+QByteArray endless(const QByteArray &table, const QByteArray &row)
+{
+    return "ALTER TABLE " + table + " RENAME TO finite; CREATE VIEW " + table +
+           " AS SELECT * FROM finite UNION ALL SELECT * FROM (WITH RECURSIVE numbers(n) AS "
+           "(SELECT 1 UNION ALL SELECT n+1 FROM numbers) SELECT " +
+           row + " FROM numbers)";
+}
+
+// SQLite writes each view out twice in the next one before it runs anything.
+QByteArray doublingViews()
+{
+    QString views = "DROP TABLE search_index; CREATE VIEW search_index AS WITH v0 AS (SELECT 1 n)";
+    for (int i = 1; i < 30; ++i)
+        views +=
+            QString(",v%1 AS (SELECT (SELECT n FROM v%2)+(SELECT n FROM v%2) n)").arg(i).arg(i - 1);
+    return views.toLatin1() + " SELECT n AS binding_id,n AS text FROM v29";
+}
+
 QStringList labels(const EnumDefinitionPtr &definition)
 {
     QStringList labels;
@@ -111,8 +130,9 @@ void ParameterCatalogTest::refusesInvalidFile_data()
 {
     QTest::addColumn<QByteArray>("changes");
     QTest::addColumn<QString>("error");
-    const auto row = [](const char *name, const char *changes, const QString &error = invalid) {
-        QTest::newRow(name) << QByteArray(changes) << error;
+    const auto row = [](const char *name, const QByteArray &changes,
+                        const QString &error = invalid) {
+        QTest::newRow(name) << changes << error;
     };
     row("unchanged", "", {});
     row("no schema version", "DELETE FROM metadata");
@@ -127,6 +147,10 @@ void ParameterCatalogTest::refusesInvalidFile_data()
     row("no products", "DELETE FROM product_aliases; DELETE FROM search_index;"
                        "DELETE FROM bindings; DELETE FROM parameters; DELETE FROM products");
     row("no parameters", "DROP VIEW parameter_picker; DROP TABLE parameters");
+    row("endless search words", endless("search_index", "NULL,NULL"));
+    row("endless value names", endless("enum_values", "NULL,NULL,NULL,NULL,NULL"));
+    row("views that double each other", doublingViews());
+    row("name of 70 kB", "UPDATE products SET name=printf('%.70000c','x') WHERE id=1");
 }
 
 void ParameterCatalogTest::refusesInvalidFile()

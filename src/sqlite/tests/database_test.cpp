@@ -15,6 +15,7 @@ private slots:
     void keepsValues();
     void tellsErrorFromEnd();
     void opensAsAsked();
+    void limitsWhatIsOnlyRead();
 
 private:
     const QTemporaryDir m_folder;
@@ -89,6 +90,21 @@ void DatabaseTest::opensAsAsked()
     QVERIFY(Database(m_path, Database::Access::ReadWrite).execute("INSERT INTO t VALUES(1)"));
     QVERIFY(!Database(m_path, Database::Access::ReadOnly).execute("INSERT INTO t VALUES(2)"));
     QVERIFY(!Database().execute("SELECT 1"));
+}
+
+void DatabaseTest::limitsWhatIsOnlyRead()
+{
+    const QByteArray endlessTexts = "WITH RECURSIVE texts(t) AS (SELECT printf('%.60000c', 'x') "
+                                    "UNION ALL SELECT t FROM texts) SELECT t FROM texts";
+    const QString path = m_folder.filePath("strange.db");
+    QVERIFY(Database(path, Database::Access::Create).execute("CREATE TABLE t(v)"));
+    const Database database(path, Database::Access::ReadOnly);
+    Statement texts(database, endlessTexts);
+    while (texts.next())
+        QCOMPARE(texts.text(0).size(), 60000);
+    QVERIFY(!texts.isDone());
+    QVERIFY(database.hasReachedLimits());
+    QVERIFY(!Statement(database, "SELECT 1").next());
 }
 
 QTEST_GUILESS_MAIN(DatabaseTest)
