@@ -154,7 +154,8 @@ int main(int argc, char *argv[])
         window.account().open(zxaccount::defaultConfig(), zxaccount::createPlatformSecrets());
         window.startLocalApi(accountInKeyring(zxaccount::defaultConfig()));
     });
-    QTimer::singleShot(1000, prepareParameterBrowser);
+    QTimer::singleShot(100, &window,
+                       [&window] { ParameterCatalog::openAhead(window, prepareParameterBrowser); });
     const int exitCode = QApplication::exec();
     window.wrapUp();
     deadline.emplace(patienceAtEnd, exitCode);

@@ -16,9 +16,12 @@ class ParameterCatalog : public IParameterCatalog
 public:
     explicit ParameterCatalog(const QString &path);
 
-    // The catalog of the program, for the GUI thread. The first call opens the newest file there
-    // is. Do not keep the reference: loadFromPath() replaces the catalog.
+    // The catalog of the program, for the GUI thread: the newest file there is. Do not keep the
+    // reference, since loadFromPath() replaces the catalog.
     static const ParameterCatalog &instance();
+    // Opens it on another thread, and then calls `onOpened` on this one unless the receiver is
+    // gone. Who needs the catalog before that waits in instance().
+    static void openAhead(QObject &receiver, const std::function<void()> &onOpened);
     // Takes another file for the catalog of the program.
     static Result<> loadFromPath(const QString &path);
     static QString updateFolder(); // of downloaded databases

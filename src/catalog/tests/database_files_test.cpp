@@ -196,7 +196,10 @@ void DatabaseFilesTest::opensNewest()
 
 void DatabaseFilesTest::replacesProgramCatalog()
 {
-    const QString shipped = ParameterCatalog::instance().databasePath();
+    QString shipped;
+    ParameterCatalog::openAhead(
+        *this, [&shipped] { shipped = ParameterCatalog::instance().databasePath(); });
+    QTRY_VERIFY(!shipped.isEmpty());
     QCOMPARE(shipped, shippedFile("ccnrpn.db"));
     write(path("broken.db"), "nothing");
     QCOMPARE(failure(ParameterCatalog::loadFromPath(path("broken.db"))),
