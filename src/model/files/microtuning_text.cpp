@@ -101,6 +101,9 @@ QString scalaText(const Microtuning &tuning)
 
 std::optional<Microtuning> readScala(const QByteArray &file)
 {
+    constexpr int largestFile = 1 << 20; // far above any scale; millions of lines take seconds
+    if (file.size() > largestFile)
+        return {};
     const QStringList lines = linesWithoutComments(decode(file));
     QStringList pitches = lines.mid(1);
     pitches.removeAll({});

@@ -84,6 +84,7 @@ void MicrotuningTextTest::readsScala_data()
     QTest::newRow("one short") << "Name\n2\n2/1\n" << false << "" << Cents{};
     QTest::newRow("one more") << "Name\n1\n3/2\n2/1\n" << false << "" << Cents{};
     QTest::newRow("huge count") << "Name\n4294967295\n2/1\n" << false << "" << Cents{};
+    QTest::newRow("a million lines") << QString((1 << 20) + 1, '\n') << false << "" << Cents{};
 }
 
 void MicrotuningTextTest::readsScala()
