@@ -39,11 +39,10 @@ void writeEventsCsv(QTextStream &file, const EventModel &events,
                     const std::function<void(int)> &showProgress)
 {
     constexpr int linesPerStep = 2000;
-    const int count = events.rowCount(); // The list may grow meanwhile, or be cleared.
     writeLine(file, {"Timestamp", "Event Type", "Incoming", "Outgoing", "Incoming Channel",
                      "Incoming Data 0", "Incoming Data 1", "Incoming Data 2", "Outgoing Channel",
                      "Outgoing Data 0", "Outgoing Data 1", "Outgoing Data 2"});
-    for (int row = 0; row < std::min(count, events.rowCount()); ++row) {
+    for (int row = 0; row < events.rowCount(); ++row) {
         const EventLine &line = events.line(row);
         QStringList fields{events.groupTimeText(row)};
         for (const int column : {EventModel::Type, EventModel::Incoming, EventModel::Outgoing})

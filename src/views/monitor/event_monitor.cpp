@@ -215,12 +215,24 @@ void EventMonitor::promptFilter(EventModel::Column side)
 
 void EventMonitor::exportCsv()
 {
-    const auto write = [this](QTextStream &file) {
-        BProgressDialog progress(tr("Exporting events..."), {}, 0, m_events.rowCount(), this);
-        progress.setWindowModality(Qt::WindowModal);
-        progress.setMinimumDuration(500);
-        progress.setValue(0);
-        writeEventsCsv(file, m_events, [&progress](int done) { progress.setValue(done); });
+    // While the user chooses the file, an AI client can remove the probed pipe.
+    bool isEmptied = false;
+    const QObject untilTheEnd;
+    connect(&m_events, &EventModel::modelReset, &untilTheEnd, [&isEmptied] { isEmptied = true; });
+
+    // The list cannot change while it is written, since nothing here handles events then.
+    const auto write = [this, &isEmptied](QTextStream &file) {
+        constexpr int manyEvents = 100000; // take longer than a moment
+        SizedProgressDialog progress(tr("Exporting events..."), {}, 0, m_events.rowCount(), this,
+                                     SizedProgressDialog::withoutCloseButton);
+        if (m_events.rowCount() > manyEvents)
+            progress.showAtOnce();
+        if (isEmptied)
+            return file.setStatus(QTextStream::WriteFailed);
+        writeEventsCsv(file, m_events, [&progress](int done) {
+            if (progress.isVisible())
+                progress.setValue(done);
+        });
     };
     exportFile(this, tr("Export as CSV..."), tr("CSV files (*.csv)"), "csv", write);
 }

@@ -17,6 +17,7 @@
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QMenu>
+#include <QProgressDialog>
 #include <QPushButton>
 #include <QScrollBar>
 #include <QSignalSpy>
@@ -45,6 +46,7 @@ private slots:
     void followsTheEnd();
     void writesCsv();
     void tellsWhatWentWrong();
+    void writesALongList();
     void remembersItsSettings();
     void saysWhetherItIsVisible();
 };
@@ -397,8 +399,38 @@ void EventMonitorTest::writesCsv()
 void EventMonitorTest::tellsWhatWentWrong()
 {
     ShownMonitor shown;
-    QCOMPARE(chooseFile("/proc/events", [&shown] { shown.monitor.exportCsv(); }),
+    const auto save = [&shown] { shown.monitor.exportCsv(); };
+    QCOMPARE(chooseFile("/proc/events", save),
              {"File /proc/events.csv couldn't be opened for writing!"});
+
+    // The list is emptied while the user chooses the file.
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("events.csv");
+    shown.add("0 in clock");
+    QCOMPARE(chooseFile(path, save), {});
+    const QByteArray before = bytesOf(path);
+    QTimer::singleShot(0, &shown.monitor, &EventMonitor::clear);
+    QCOMPARE(chooseFile(path, save), {"File " + path + " couldn't be written!"});
+    QCOMPARE(bytesOf(path), before);
+}
+
+// Whoever can click while the file is written can clear the list.
+void EventMonitorTest::writesALongList()
+{
+    constexpr int count = 90000;
+    ShownMonitor shown;
+    shown.monitor.addEvents(std::vector(count, probedEvent("0 in clock")));
+    QTRY_COMPARE(shown.view().model()->rowCount(), count);
+    QTimer clicks;
+    clicks.callOnTimeout([&shown] {
+        if (qobject_cast<QProgressDialog *>(QApplication::activeModalWidget()))
+            shown.monitor.clear();
+    });
+    clicks.start();
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("events.csv");
+    QCOMPARE(chooseFile(path, [&shown] { shown.monitor.exportCsv(); }), {});
+    QCOMPARE(bytesOf(path).count('\n'), 1 + count);
 }
 
 void EventMonitorTest::remembersItsSettings()
