@@ -1,7 +1,9 @@
 #include "model/document/pipeline_model.h"
 
+#include "model/document/document_context.h"
 #include "model/document/undo_commands.h"
 #include "model/pipes/kind_table.h"
+#include "model/pipes/pipe_summary.h"
 #include "model/preset/broken_pipes.h"
 
 PipelineModel::PipelineModel(QUndoStack &undoStack, ISync &sync, QObject *parent, int pipeSlots,
@@ -84,6 +86,8 @@ QVariant PipelineModel::pipeData(Cell cell, int role) const
         return id;
     case RemovableRole:
         return canRemove(index(cell));
+    case Qt::AccessibleTextRole:
+        return id ? pipeLabel(pipe, DocumentContext(*this)).simplified() : QString();
     default:
         return {};
     }
@@ -93,6 +97,7 @@ QVariant PipelineModel::commentData(int row, int role) const
 {
     switch (role) {
     case Qt::EditRole:
+    case Qt::AccessibleTextRole:
         return m_table.getComment(row);
     case RemovableRole:
         return isEditAllowed(RemoveEdit);

@@ -5,9 +5,9 @@
 #include "base/lazy_icon.h"
 #include "base/zoom.h"
 #include "model/pipes/kind_table.h"
+#include "model/pipes/pipe_summary.h"
 #include "model/pipes/port_names.h"
 #include "views/grid/pipe_groups.h"
-#include "views/grid/pipe_summary.h"
 
 #include <QFontMetrics>
 #include <QGuiApplication>

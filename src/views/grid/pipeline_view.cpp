@@ -3,9 +3,9 @@
 #include "base/editor_window.h"
 #include "base/zoom.h"
 #include "model/document/pipe_drag.h"
+#include "model/pipes/pipe_summary.h"
 #include "views/grid/pipe_delegate.h"
 #include "views/grid/pipe_menu.h"
-#include "views/grid/pipe_summary.h"
 
 #include <QApplication>
 #include <QClipboard>

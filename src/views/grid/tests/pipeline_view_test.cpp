@@ -8,6 +8,7 @@
 #include "views/grid/pipes_list.h"
 #include "views/grid/port_selection.h"
 
+#include <QAccessible>
 #include <QComboBox>
 #include <QDrag>
 #include <QDropEvent>
@@ -85,6 +86,7 @@ private slots:
     void editsComments();
     void runsTheMenuOfACell();
     void offersOnlyFreePorts();
+    void namesCellsForScreenReaders();
 };
 
 void PipelineViewTest::removesWhatIsSelected_data()
@@ -352,6 +354,19 @@ void PipelineViewTest::offersOnlyFreePorts()
         const std::optional<int> port = choosePort(choice, nullptr);
         QCOMPARE(port.value_or(-1), button == QByteArray("okButton") ? 4 : -1);
     }
+}
+
+void PipelineViewTest::namesCellsForScreenReaders()
+{
+    ShownPreset preset({"Input > Transpose", "# Lead"});
+    QAccessibleTableInterface &grid =
+        *QAccessible::queryAccessibleInterface(&preset.view)->tableInterface();
+    const auto name = [&grid](int row, int column) {
+        return grid.cellAt(row, column)->text(QAccessible::Name);
+    };
+    QCOMPARE(name(0, 0), "MIDI A");
+    QCOMPARE(name(0, 1), "Transpose +0");
+    QCOMPARE(name(1, 0), "Lead");
 }
 
 QTEST_MAIN(PipelineViewTest)

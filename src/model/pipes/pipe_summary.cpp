@@ -1,4 +1,4 @@
-#include "views/grid/pipe_summary.h"
+#include "model/pipes/pipe_summary.h"
 
 #include "engine/kind_params.h"
 #include "engine/kinds/cc_pipes.h"
