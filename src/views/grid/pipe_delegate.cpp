@@ -91,6 +91,7 @@ void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const Q
     font.setPixelSize(qRound(fontSize * scale));
     painter.setFont(font);
     painter.setPen(option.palette.color(QPalette::Text));
+    painter.setLayoutDirection(Qt::LayoutDirectionAuto); // that of the text
     const QRectF inside = around.adjusted(margin * scale, 0, -margin * scale, 0);
     const QString text = index.data(Qt::EditRole).toString();
     painter.drawText(inside, Qt::AlignVCenter | Qt::TextSingleLine,

@@ -87,6 +87,7 @@ private slots:
     void runsTheMenuOfACell();
     void offersOnlyFreePorts();
     void namesCellsForScreenReaders();
+    void writesCommentsInTheirOrder();
 };
 
 void PipelineViewTest::removesWhatIsSelected_data()
@@ -367,6 +368,18 @@ void PipelineViewTest::namesCellsForScreenReaders()
     QCOMPARE(name(0, 0), "MIDI A");
     QCOMPARE(name(0, 1), "Transpose +0");
     QCOMPARE(name(1, 0), "Lead");
+}
+
+void PipelineViewTest::writesCommentsInTheirOrder()
+{
+    ShownPreset preset({"# comment"});
+    const auto picture = [&preset](const QString &comment) {
+        preset.document.setComment(preset.document.index(0, 0), comment);
+        return preset.view.viewport()->grab().toImage();
+    };
+    const QString comment = QString::fromUtf8("صوت Lead عالي");
+    const QChar fromRightToLeft(0x202b); // for the text that follows
+    QVERIFY(picture(comment) == picture(fromRightToLeft + comment));
 }
 
 QTEST_MAIN(PipelineViewTest)
