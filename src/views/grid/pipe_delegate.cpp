@@ -9,11 +9,13 @@
 
 #include <QAbstractItemView>
 #include <QPainter>
+#include <QtMath>
 
 namespace {
 
-// Lengths are in pixels at 100 %.
-constexpr double cornerRadius = 7, frameWidth = 2;
+// Lengths are in pixels at 100 %. Most of the space between cards is left of them and above, which
+// keeps the first ones off the edge of the view. The rest holds the frame.
+constexpr double cornerRadius = 7, frameWidth = 2, space = 6;
 
 // `outset` from the card's edge to the middle of the line.
 void paintFrame(QPainter &painter, const QRectF &card, double outset, const QPen &pen)
@@ -43,11 +45,8 @@ bool isCurrent(const QStyleOptionViewItem &option, const QModelIndex &index)
     return view && view->currentIndex() == index;
 }
 
-// Most of the space between cards is left of them and above, which keeps the first ones off the
-// edge of the view. The rest holds the frame.
 QRect cardIn(const QRect &cell)
 {
-    constexpr double space = 6;
     return {cell.topLeft() + (QPointF(space, space) * zoomedDpi()).toPoint(), pipePictureSize()};
 }
 
@@ -128,6 +127,13 @@ void paintLastRow(QPainter &painter, const QStyleOptionViewItem &option, const Q
 }
 
 } // namespace
+
+// What is painted beside the cell would stay when the cell is painted anew.
+QSize PipeDelegate::cellSize()
+{
+    const int around = qRound(space * zoomedDpi()) + qCeil(frameWidth * zoomedDpi());
+    return pipePictureSize() + QSize(around, around);
+}
 
 void PipeDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option,
                          const QModelIndex &index) const

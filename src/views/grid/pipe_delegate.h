@@ -12,6 +12,8 @@ class PipeDelegate : public QStyledItemDelegate
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
 
+    static QSize cellSize(); // of a pipe
+
     // Gives the names in the labels of pipes. Must be set while there is anything to paint.
     void setContext(const IPipeContext *context) { m_context = context; }
 

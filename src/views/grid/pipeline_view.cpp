@@ -106,28 +106,26 @@ QModelIndex PipelineView::currentSourceIndex() const
 
 void PipelineView::arrange()
 {
-    constexpr QSize cellSize{72, 88};
-    constexpr int commentHeight = 24;
     if (!m_document)
         return;
     const MidiPipelineTableModel &table = m_document->table();
-    const double scale = zoomedDpi();
-    const int cellWidth = qRound(cellSize.width() * scale);
+    const int commentHeight = qRound(24 * zoomedDpi());
+    const QSize cellSize = PipeDelegate::cellSize();
     int longest = 0;
     for (const MidiPipelineTableModel::Row &row : table.rows())
         longest = std::max(longest, row.columnCount);
-    m_shownColumns = std::max({longest + 1, viewport()->width() / cellWidth, 2});
+    m_shownColumns = std::max({longest + 1, viewport()->width() / cellSize.width(), 2});
     m_shownColumns = std::min(m_shownColumns, m_document->columnCount());
 
     for (int column = 0; column < horizontalHeader()->count(); ++column) {
         setColumnHidden(column, column >= m_shownColumns);
-        setColumnWidth(column, cellWidth);
+        setColumnWidth(column, cellSize.width());
     }
     const bool takesNewPipes = m_document->isEditKindAllowed(PipelineModel::AddEdit);
     clearSpans();
     for (int row = 0; row < verticalHeader()->count(); ++row) {
         const bool isComment = table.getRowType(row) == MidiPipelineTableModel::CommentRow;
-        setRowHeight(row, qRound((isComment ? commentHeight : cellSize.height()) * scale));
+        setRowHeight(row, isComment ? commentHeight : cellSize.height());
         setRowHidden(row, row == table.getRowCount() && !takesNewPipes);
         if (!isPipeline(row) && !isRowHidden(row)) // Qt paints a span also in a hidden row
             setSpan(row, 0, 1, m_shownColumns);

@@ -1,5 +1,6 @@
 #include "views/grid/pipeline_view.h"
 
+#include "base/zoom.h"
 #include "model/document/pipe_drag.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/kind_table.h"
@@ -14,6 +15,7 @@
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPainter>
 #include <QPushButton>
 #include <QSignalSpy>
 #include <QTest>
@@ -88,6 +90,7 @@ private slots:
     void offersOnlyFreePorts();
     void namesCellsForScreenReaders();
     void writesCommentsInTheirOrder();
+    void framesWithinTheCell();
 };
 
 void PipelineViewTest::removesWhatIsSelected_data()
@@ -380,6 +383,29 @@ void PipelineViewTest::writesCommentsInTheirOrder()
     const QString comment = QString::fromUtf8("صوت Lead عالي");
     const QChar fromRightToLeft(0x202b); // for the text that follows
     QVERIFY(picture(comment) == picture(fromRightToLeft + comment));
+}
+
+// Only the cell is painted anew when the frame goes.
+void PipelineViewTest::framesWithinTheCell()
+{
+    ShownPreset preset({"Input > Transpose > Output", "# comment", "Input"});
+    for (const int zoom : zoomLevels) {
+        setEditorZoom(zoom);
+        preset.view.onDpiChanged();
+        for (const QPoint place : {QPoint(1, 0), QPoint(0, 1), QPoint(0, 3)}) {
+            const QModelIndex cell = preset.document.index(place.y(), place.x());
+            const auto around = [&] {
+                QImage picture = preset.view.viewport()->grab().toImage();
+                QPainter(&picture).fillRect(preset.view.visualRect(cell), Qt::white);
+                return picture;
+            };
+            preset.view.selectionModel()->clear();
+            const QImage before = around();
+            preset.view.selectionModel()->setCurrentIndex(cell, QItemSelectionModel::Select);
+            QVERIFY2(around() == before, qPrintable(QString("%1 %").arg(zoom)));
+        }
+    }
+    setEditorZoom(100);
 }
 
 QTEST_MAIN(PipelineViewTest)
