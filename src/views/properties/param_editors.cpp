@@ -54,9 +54,24 @@ QWidget *integerEditor(const IntegerValue &number, const PipeModel &model, const
     return box;
 }
 
+// Takes a point and a comma alike for its decimal sign. Qt would pass over the one that separates
+// thousands in the language of the desktop, and read 0.5 as 5.
+class DecimalSpinBox final : public QDoubleSpinBox
+{
+public:
+    using QDoubleSpinBox::QDoubleSpinBox;
+
+    QValidator::State validate(QString &text, int &position) const override
+    {
+        const QChar decimalSign = locale().decimalPoint();
+        text.replace('.', decimalSign).replace(',', decimalSign);
+        return QDoubleSpinBox::validate(text, position);
+    }
+};
+
 QWidget *realEditor(const RealValue &number, QWidget *parent)
 {
-    auto *const box = new QDoubleSpinBox(parent);
+    auto *const box = new DecimalSpinBox(parent);
     box->setDecimals(number.decimals);
     box->setRange(number.minimum, number.maximum);
     box->setSingleStep(number.step);

@@ -34,6 +34,8 @@ private slots:
 
     void editsWithTheKeyboard_data();
     void editsWithTheKeyboard();
+    void takesEitherDecimalSign_data();
+    void takesEitherDecimalSign();
     void choosesFromItsList();
     void offersPortsThatCloseNoLoop();
     void valueThatChangesMoreHasNoPreviews_data();
@@ -149,6 +151,31 @@ void ParamDelegateTest::editsWithTheKeyboard()
     m_undo->undo();
     QCOMPARE(pipe(), before);
     QCOMPARE(cell(param).data().toString(), shownBefore);
+}
+
+void ParamDelegateTest::takesEitherDecimalSign_data()
+{
+    QTest::addColumn<QString>("language");
+    QTest::addColumn<QString>("typed");
+    for (const char *const language : {"de_DE", "en_US", "fa_IR"}) {
+        for (const char *const typed : {"2.5", "2,5"})
+            QTest::addRow("%s, %s", language, typed) << language << typed;
+    }
+}
+
+// Not every keyboard fits the language of the desktop.
+void ParamDelegateTest::takesEitherDecimalSign()
+{
+    constexpr ParamIndex rate = 3;
+    QFETCH(QString, language);
+    QFETCH(QString, typed);
+    m_view->setLocale(QLocale(language));
+    show("CC LFO");
+    QPointer<QWidget> editor = open(rate);
+    QTest::keyClicks(editor, typed);
+    QTest::keyClick(editor, Qt::Key_Return);
+    QTRY_VERIFY(!editor);
+    QCOMPARE(cell(rate).data().toString(), QString("2.5 Hz"));
 }
 
 void ParamDelegateTest::choosesFromItsList()
