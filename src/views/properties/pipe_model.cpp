@@ -19,6 +19,16 @@ bool canBeTakenBack(const ParamUpdate &preview, const pipe_t &record)
     return pipe == record;
 }
 
+// The value as its editor shows it, and gives it back when nobody touches it.
+QVariant asShown(const QVariant &value)
+{
+    std::optional<RealValue> real = editedAs<RealValue>(value);
+    if (!real)
+        return value;
+    real->value = QString::number(real->value, 'f', real->decimals).toDouble();
+    return QVariant::fromValue(*real);
+}
+
 } // namespace
 
 PipeModel::PipeModel(const IPipeNameProvider &names, QObject *parent)
@@ -132,7 +142,7 @@ ParamUpdate PipeModel::finalUpdate(const IParam &param, const QVariant &value) c
     const pipe_t before = m_editBase.value_or(m_record);
     ParamUpdate update = param.getParamUpdate(before, value);
     // Shown values are rounded: one that nobody touched can stand for another number than before.
-    const QVariant untouched = param.getEditValue(before);
+    const QVariant untouched = asShown(param.getEditValue(before));
     const bool isAsBefore = update.isNoChange()
                                 ? !update.action && !param.isLiveOnly()
                                 : update.changes == param.getParamUpdate(before, untouched).changes;

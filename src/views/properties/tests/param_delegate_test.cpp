@@ -22,6 +22,8 @@
 #include <QToolTip>
 #include <QTreeView>
 
+#include <random>
+
 using namespace property;
 
 class ParamDelegateTest : public QObject
@@ -36,6 +38,8 @@ private slots:
     void editsWithTheKeyboard();
     void takesEitherDecimalSign_data();
     void takesEitherDecimalSign();
+    void lookingAtValuesKeepsThem_data();
+    void lookingAtValuesKeepsThem();
     void choosesFromItsList();
     void offersPortsThatCloseNoLoop();
     void valueThatChangesMoreHasNoPreviews_data();
@@ -49,7 +53,8 @@ private slots:
     void mapsByMouseAndKeys();
 
 private:
-    void show(const char *kind);
+    void show(const pipe_t &record);
+    void show(const char *kind) { show(*pipeFromTypeName(kind)); }
     QModelIndex cell(ParamIndex param, Column column = ValueColumn) const
     {
         return m_model->indexOfParam(param).siblingAtColumn(column);
@@ -93,9 +98,8 @@ void ParamDelegateTest::init()
     QVERIFY(QTest::qWaitForWindowActive(m_view.get()));
 }
 
-void ParamDelegateTest::show(const char *kind)
+void ParamDelegateTest::show(const pipe_t &record)
 {
-    const pipe_t record = *pipeFromTypeName(kind);
     QModelIndex place = m_document->addNewPipe({*pipeFromTypeName("Input"), {}, {}}, {}, false);
     if (record.kind() != kind::input)
         place = m_document->addNewPipe({record, {}, {}}, m_document->index(0, 1), false);
@@ -176,6 +180,38 @@ void ParamDelegateTest::takesEitherDecimalSign()
     QTest::keyClick(editor, Qt::Key_Return);
     QTRY_VERIFY(!editor);
     QCOMPARE(cell(rate).data().toString(), QString("2.5 Hz"));
+}
+
+void ParamDelegateTest::lookingAtValuesKeepsThem_data()
+{
+    QTest::addColumn<pipe_t>("record");
+    for (const PipeKind &kind : pipeKinds())
+        QTest::addRow("%d %s", kind.kind, kind.name) << kind.makeDefault();
+}
+
+// Editors round many a number.
+void ParamDelegateTest::lookingAtValuesKeepsThem()
+{
+    constexpr int parameterBytes = 10; // kind, flags and link follow
+    QFETCH(pipe_t, record);
+    std::mt19937 random;
+    for (int i = 0; i < 10; ++i) {
+        for (int byte = 0; byte < parameterBytes; ++byte)
+            record[byte] = static_cast<std::uint8_t>(random());
+        show(record);
+        const pipe_t before = pipe();
+        for (int row = 0; row < m_model->rowCount(); ++row) {
+            const QModelIndex value = m_model->index(row, ValueColumn);
+            if (editedAs<RangeValue>(value.data(Qt::EditRole))) // comes back in order
+                continue;
+            const std::unique_ptr<QWidget> editor(
+                m_view->itemDelegate()->createEditor(m_view.get(), {}, value));
+            if (editor)
+                m_view->itemDelegate()->setModelData(editor.get(), m_model.get(), value);
+            QVERIFY2(pipe() == before && m_undo->count() == 0,
+                     qPrintable(value.siblingAtColumn(NameColumn).data().toString()));
+        }
+    }
 }
 
 void ParamDelegateTest::choosesFromItsList()
