@@ -46,6 +46,7 @@ QValidator::State ZentrixNameValidator::validate(QString &text, int &position) c
 
 QValidator::State PortNameValidator::validate(QString &text, int &position) const
 {
+    position = asPortName(text.left(position)).size(); // the capital of "ß" has two letters
     text = asPortName(text);
     QString name = text.trimmed();
     return StringLengthInBytesValidator::validate(name, position);

@@ -202,6 +202,10 @@ void ValidatorsTest::turnsPortNamesIntoCapitals()
     int position = 0;
     QCOMPARE(validator.validate(text, position), QValidator::Invalid);
     QCOMPARE(text, QString(" LEA D "));
+    text = "fuß";
+    position = 3;
+    validator.validate(text, position);
+    QCOMPARE(text.left(position), QString("FUSS")); // typing goes on behind both letters
     QCOMPARE(stateOf(validator, " lead "), QValidator::Acceptable);
     QCOMPARE(fixed(validator, "aŉŉ"), QString("AʼN")); // the capital has a byte more
 }
