@@ -94,7 +94,9 @@ void PipeModel::connectDocument()
     connect(m_document, &PipelineModel::pipeChanged, this,
             [follow](const QModelIndex &cell) { follow(cell, cell); });
     connect(m_document, &PipelineModel::layoutChanged, this, &PipeModel::followDocument);
-    connect(m_document, &PipelineModel::versionChanged, this, [this] { announceRows(MapColumn); });
+    // An edit of other pipes can move the row of this one, which its record tells, or take the room
+    // for mappings.
+    connect(m_document, &PipelineModel::versionChanged, this, &PipeModel::followDocument);
     connect(m_document, &QObject::destroyed, this, [this] { setPipe(0, nullptr, m_device); });
 }
 

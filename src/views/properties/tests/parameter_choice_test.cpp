@@ -67,6 +67,9 @@ void ParameterChoiceTest::init()
 
 void ParameterChoiceTest::changesThePipeInOneStep()
 {
+    // Moves the row of the CC pipe, whose record tells its place.
+    m_document->addNewPipe({*pipeFromTypeName("Input"), {}, {}}, m_document->index(0, 0), false);
+    m_undo.clear();
     answerDialog([](QWidget &browser) { chooseController(browser, "detune"); });
     chooseParameter(m_model, nullptr);
     QVERIFY(m_catalog.parameterNameForPipe(pipe()).contains("detune", Qt::CaseInsensitive));
