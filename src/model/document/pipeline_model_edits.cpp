@@ -126,7 +126,7 @@ void PipelineModel::toggleBypass(const QModelIndex &index)
 void PipelineModel::changePortOfAll(int oldPort, int newPort, const QModelIndex &index)
 {
     const pipe_t pipe = m_table.getPipeAt({index.row(), index.column()});
-    if (!isEditAllowed(ParameterEdit) || !pipe_has_port(pipe))
+    if (!isEditAllowed(ParameterEdit) || !pipe_has_port(pipe) || newPort == oldPort)
         return;
     beginUndoStep(index);
     for (int row = 0; row < m_table.getRowCount(); ++row) {

@@ -81,6 +81,7 @@ private slots:
     void insertsStoredPreset();
     void duplicatesWhatFits();
     void refusesWhenThePresetHasChanged();
+    void samePortIsNoEdit();
 };
 
 void PipeMenuTest::offersWhatTheCellTakes_data()
@@ -198,6 +199,21 @@ void PipeMenuTest::refusesWhenThePresetHasChanged()
         QCOMPARE(user.takeSeen().value(1),
                  QString("The preset changed meanwhile. Please open the menu again."));
     }
+}
+
+void PipeMenuTest::samePortIsNoEdit()
+{
+    DummySync sync;
+    QUndoStack undo;
+    PipelineModel document(undo, sync);
+    addRows(document, {"Input > Output"});
+    const int steps = undo.count();
+    Provider provider;
+    AttentiveUser user;
+    user.buttons = QStringList{"OK"};
+    PipeMenu(document, provider, nullptr).triggerPipeMenuEntry({0, 0}, changePort);
+    QCOMPARE(user.takeSeen().size(), 1);
+    QCOMPARE(undo.count(), steps);
 }
 
 QTEST_MAIN(PipeMenuTest)
