@@ -36,15 +36,16 @@ std::optional<int> noteWithOctave(const QString &text, int style)
 std::optional<int> shownNumber(const QString &text, const NoteValue &note)
 {
     const QString name = withoutBlanks(text);
-    if (note.displayType == NoteValue::RomanNumeral)
+    const int style = note.effectiveDisplayStyle();
+    bool isNumber = false;
+    const int number = text.toInt(&isNumber);
+    if (note.displayType == NoteValue::RomanNumeral && (!isNumber || style != NoteValue::Numbers))
         return indexOf(romanNumerals, name);
     if (const auto degree = indexOf(scaleDegrees, name))
         return degree;
     if (const auto pitchClass = indexOf(noteNames, name))
         return pitchClass;
-    bool isNumber = false;
-    const int number = text.toInt(&isNumber);
-    return isNumber ? number : noteWithOctave(text, note.effectiveDisplayStyle());
+    return isNumber ? number : noteWithOctave(text, style);
 }
 
 } // namespace

@@ -14,6 +14,7 @@ private slots:
 
     void readsEveryNoteItShows();
     void readsEveryPitchClassItShows();
+    void readsEveryDegreeItShows();
     void readsNotes_data();
     void readsNotes();
     void readsOff();
@@ -63,6 +64,18 @@ void ValidatorsTest::readsEveryPitchClassItShows()
             NoteValue note{value, 0, 11, NoteValue::PitchClass};
             note.offset = base;
             QCOMPARE(NoteValueValidator(note).parse(noteValueText(note)), std::optional(value));
+        }
+    }
+}
+
+void ValidatorsTest::readsEveryDegreeItShows()
+{
+    for (const int type : {NoteValue::ScaleDegree, NoteValue::RomanNumeral}) {
+        for (int style = NoteValue::Numbers; style <= NoteValue::MiddleC3; ++style) {
+            for (int value = 0; value <= 12; ++value) {
+                const NoteValue note{value, 0, 12, type, style};
+                QCOMPARE(NoteValueValidator(note).parse(noteValueText(note)), std::optional(value));
+            }
         }
     }
 }
