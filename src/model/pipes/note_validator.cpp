@@ -8,8 +8,6 @@
 
 namespace {
 
-QString withoutBlanks(const QString &text) { return text.toUpper().remove(' '); }
-
 bool isOff(const QString &text) { return text.trimmed().compare("off", Qt::CaseInsensitive) == 0; }
 
 std::optional<int> indexOf(std::span<const char *const> names, const QString &name)
@@ -35,7 +33,7 @@ std::optional<int> noteWithOctave(const QString &text, int style)
 
 std::optional<int> shownNumber(const QString &text, const NoteValue &note)
 {
-    const QString name = withoutBlanks(text);
+    const QString name = asNoteText(text);
     const int style = note.effectiveDisplayStyle();
     bool isNumber = false;
     const int number = text.toInt(&isNumber);
@@ -49,6 +47,16 @@ std::optional<int> shownNumber(const QString &text, const NoteValue &note)
 }
 
 } // namespace
+
+QString asNoteText(const QString &typed)
+{
+    QString text = typed.toUpper().remove(' ');
+    for (QChar &letter : text) {
+        if (letter.isDigit())
+            letter = QChar('0' + letter.digitValue());
+    }
+    return text;
+}
 
 std::optional<int> NoteValueValidator::parse(const QString &text) const
 {
@@ -67,10 +75,10 @@ QValidator::State NoteValueValidator::validate(QString &text, int &) const
 {
     if (parse(text))
         return Acceptable;
-    return text.size() <= 3 ? Intermediate : Invalid;
+    return text.size() <= 3 || parse(asNoteText(text)) ? Intermediate : Invalid;
 }
 
-void NoteValueValidator::fixup(QString &text) const { text = withoutBlanks(text); }
+void NoteValueValidator::fixup(QString &text) const { text = asNoteText(text); }
 
 std::optional<int> OptionalNoteValueValidator::parse(const QString &text) const
 {

@@ -6,6 +6,9 @@
 
 #include <optional>
 
+// What was typed, in the letters of noteValueText: capitals, the digits 0 to 9, and no blanks.
+QString asNoteText(const QString &typed);
+
 // Reads notes as noteValueText writes them, or as numbers. Bounds and looks are those of `note`.
 class NoteValueValidator : public QValidator
 {

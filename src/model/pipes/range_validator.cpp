@@ -40,7 +40,7 @@ std::optional<RangeValue> RangeValueValidator::parse(const QString &text) const
                                     notes = itemPattern("\\d+|[A-G]#?(?:10|-?[0-9])");
     RangeValue result = m_limits;
     result.items.clear();
-    const QString items = text.toUpper().remove(' ');
+    const QString items = asNoteText(text);
     QRegularExpressionMatchIterator found =
         (m_limits.showNotes ? notes : numbers).globalMatch(items);
     while (found.hasNext()) {

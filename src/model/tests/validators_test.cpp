@@ -91,6 +91,7 @@ void ValidatorsTest::readsNotes_data()
     const int acceptable = QValidator::Acceptable, intermediate = QValidator::Intermediate,
               invalid = QValidator::Invalid;
     QTest::newRow("lower case") << note << "c4" << -1 << intermediate;
+    QTest::newRow("lower case, lowest octave") << note << "c#-1" << -1 << intermediate;
     QTest::newRow("without octave") << note << "E" << 4 << acceptable;
     QTest::newRow("degree") << note << " iii" << 4 << acceptable;
     QTest::newRow("out of bounds") << note << "128" << -1 << intermediate;
@@ -117,7 +118,7 @@ void ValidatorsTest::readsOff()
     QCOMPARE(stateOf(validator, "  of"), QValidator::Intermediate);
     QCOMPARE(stateOf(validator, ""), QValidator::Intermediate);
     QCOMPARE(fixed(validator, " Off "), QString("Off"));
-    QCOMPARE(fixed(validator, " c 4"), QString("C4"));
+    QCOMPARE(fixed(validator, " c ۴"), QString("C4"));
 }
 
 void ValidatorsTest::readsRanges_data()
@@ -127,6 +128,8 @@ void ValidatorsTest::readsRanges_data()
 
     QTest::newRow("list") << "1-3, 5, 9-13"
                           << "1-3, 5, 9-13";
+    QTest::newRow("Persian digits") << "۱-۳"
+                                    << "1-3";
     QTest::newRow("touching") << "5,4"
                               << "4-5";
     QTest::newRow("overlapping") << "5-7,1,3-5"

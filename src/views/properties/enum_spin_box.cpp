@@ -87,7 +87,7 @@ QString EnumSpinBox::textFromValue(int value) const { return enumValueText(*m_na
 int EnumSpinBox::valueFromText(const QString &text) const
 {
     bool isNumber = false;
-    const int number = numberIn(text).trimmed().toInt(&isNumber);
+    const int number = locale().toInt(numberIn(text).trimmed(), &isNumber);
     return isNumber ? number : value();
 }
 

@@ -172,6 +172,12 @@ void SpinBoxesTest::typesTheNumberOfANamedValue()
     QTest::keyClicks(&box, "99");
     QTest::keyClick(&box, Qt::Key_Return);
     QCOMPARE(box.text(), "On (99)");
+
+    box.setLocale(QLocale("fa_IR"));
+    box.selectAll();
+    box.findChild<QLineEdit *>()->insert("۱۲");
+    QTest::keyClick(&box, Qt::Key_Return);
+    QCOMPARE(box.text(), "Off (12)");
 }
 
 void SpinBoxesTest::offersNamesInAList()
