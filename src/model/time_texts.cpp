@@ -1,6 +1,7 @@
 #include "model/time_texts.h"
 
 #include <QCoreApplication>
+#include <QLocale>
 #include <QVariant>
 
 namespace {
@@ -40,7 +41,7 @@ QString relativeTimeText(std::uint32_t seconds)
 
 QString isoTimestamp(const QDateTime &time)
 {
-    return time.toString("yyyy-MM-dd'T'HH:mm:ss.zzz'Z'");
+    return QLocale::c().toString(time, "yyyy-MM-dd'T'HH:mm:ss.zzz'Z'");
 }
 
 QDateTime parseIsoDateTime(const QByteArray &text)

@@ -8,6 +8,7 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QEventLoop>
+#include <QLocale>
 #include <QStandardPaths>
 
 namespace {
@@ -44,7 +45,7 @@ QString newBackupPath()
 {
     const QDir folder(ZentrixFlasher::backupFolder());
     folder.mkpath(".");
-    const QString now = QDateTime::currentDateTime().toString("yyyy.MM.dd hh.mm.ss");
+    const QString now = QLocale::c().toString(QDateTime::currentDateTime(), "yyyy.MM.dd hh.mm.ss");
     return folder.filePath(QString("Zentrix Backup %1.zxd").arg(now));
 }
 

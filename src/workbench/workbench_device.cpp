@@ -4,6 +4,7 @@
 #include "workbench/device_texts.h"
 
 #include <QDateTime>
+#include <QLocale>
 
 namespace {
 
@@ -180,7 +181,8 @@ Result<PresetContent> Workbench::readActivePreset()
 
 void Workbench::finishDownloadedDocument()
 {
-    m_fileName = QDateTime::currentDateTime().toString("'Zentrix' yyyy.MM.dd hh.mm.ss");
+    m_fileName =
+        QLocale::c().toString(QDateTime::currentDateTime(), "'Zentrix' yyyy.MM.dd hh.mm.ss");
     m_initialName = true;
     markUnmodified();
     if (m_sync.device().modified) {

@@ -1,5 +1,6 @@
 #include "model/time_texts.h"
 #include "model/version_info.h"
+#include "testing/persian_desktop.h"
 
 #include <QCoreApplication>
 #include <QTest>

@@ -5,6 +5,7 @@
 #include "testing/firmware_image.h"
 #include "testing/full_disk.h"
 #include "testing/linked_device.h"
+#include "testing/persian_desktop.h"
 #include "testing/simulator/demonstration.h"
 #include "testing/user_folders.h"
 
@@ -93,6 +94,8 @@ void FlasherTest::bringsTheFirmwareAndKeepsTheMemory()
     QCOMPARE(formatVersionTriple(flasher.device().firmwareVersion), "1.17.0");
     QCOMPARE(upgrade.readMemory(), upgrade.memory);
     QCOMPARE(backupFiles().size(), 1);
+    QVERIFY(backupFiles().first().contains(
+        QString("Zentrix Backup %1").arg(QDate::currentDate().year())));
     QCOMPARE(fileBytes(backupFiles().first()), upgrade.memory);
 
     QCOMPARE(perMille.at(2), 25); // the first wait for the erase

@@ -3,6 +3,7 @@
 #include "device/probe_decoder.h"
 #include "model/pipes/value_texts.h"
 
+#include <QLocale>
 #include <QTime>
 
 #include <algorithm>
@@ -78,7 +79,8 @@ QString eventTimeText(quint32 ticks)
 {
     constexpr qint64 day = 24 * 60 * 60 * 1000;
     const qint64 milliseconds = ticks * qint64(1000) / ProbeDecoder::event_t::ticksPerSecond;
-    return QTime::fromMSecsSinceStartOfDay(int(milliseconds % day)).toString("mm:ss.zzz");
+    return QLocale::c().toString(QTime::fromMSecsSinceStartOfDay(int(milliseconds % day)),
+                                 "mm:ss.zzz");
 }
 
 QString eventTypeText(int type)

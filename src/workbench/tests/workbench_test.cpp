@@ -1,6 +1,7 @@
 #include "workbench/workbench.h"
 
 #include "testing/open_preset.h"
+#include "testing/persian_desktop.h"
 #include "testing/preset_rows.h"
 
 #include <QtTest>
@@ -77,6 +78,7 @@ void WorkbenchTest::worksOnAfterLostLink()
     QSignalSpy losses(&at.bench, &Workbench::linkLost);
     QVERIFY(at.takeOver());
     QVERIFY(at.bench.initialName() && !at.bench.isModified());
+    QVERIFY(at.bench.fileName().startsWith(QString("Zentrix %1").arg(QDate::currentDate().year())));
     addRows(at.document, {"Input > Delay > Output"});
     QVERIFY(at.bench.connectConfirmations(EditorAction::CloseWindow).onDevice);
     QVERIFY(at.bench.deviceStore(1));

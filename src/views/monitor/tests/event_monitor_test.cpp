@@ -7,6 +7,7 @@
 #include "model/dummy_sync.h"
 #include "model/pipes/kind_table.h"
 #include "testing/modal_dialog.h"
+#include "testing/persian_desktop.h"
 #include "testing/probed_events.h"
 #include "views/monitor/event_monitor_item_delegate.h"
 #include "views/monitor/event_texts.h"
