@@ -144,30 +144,35 @@ bool MainWindow::connectToDevice()
 
 void MainWindow::deviceDisconnect()
 {
+    const auto command = m_bench.beginCommand();
     if (confirmUnsavedChanges(EditorAction::LeaveDevice))
         m_bench.leaveDevice();
 }
 
 void MainWindow::deviceLoad(int slot)
 {
+    const auto command = m_bench.beginCommand();
     if (confirmUnsavedChanges(EditorAction::LoadDevicePreset))
         report(m_bench.deviceLoad(slot));
 }
 
 void MainWindow::configureDevice()
 {
+    const auto command = m_bench.beginCommand();
     if (configureTheButton(m_sync, this))
         onSyncStatusChanged();
 }
 
 void MainWindow::renameDevicePorts()
 {
+    const auto command = m_bench.beginCommand();
     showHelp(HelpTopic::PortNaming);
     editPortNames(m_document, this, 0, DeviceNames);
 }
 
 void MainWindow::manageTunings()
 {
+    const auto command = m_bench.beginCommand();
     manageMicrotunings(m_sync, this);
     m_properties->model().refreshTexts();
 }
@@ -190,12 +195,14 @@ void MainWindow::uploadDocument()
 
 void MainWindow::exportDeviceData()
 {
+    const auto command = m_bench.beginCommand();
     if (const QString path = askDeviceDataToSave(this); !path.isEmpty())
         report(::exportDeviceData(m_sync, path, this));
 }
 
 void MainWindow::importDeviceData()
 {
+    const auto command = m_bench.beginCommand();
     const QString path = askDeviceDataToOpen(this);
     if (path.isEmpty())
         return;
@@ -220,6 +227,7 @@ void MainWindow::onCurrentPresetChanged()
         return;
     if (isUserOccupied())
         return awaitUser(this, [this] { onCurrentPresetChanged(); });
+    const auto command = m_bench.beginCommand();
     if (confirmUnsavedChanges(EditorAction::LoadDevicePreset))
         report(m_bench.takeDevicePreset());
     else

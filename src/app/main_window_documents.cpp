@@ -2,6 +2,7 @@
 
 #include "app/file_names.h"
 #include "app/unsaved_changes.h"
+#include "automation/local_api_server.h"
 #include "base/finish_editing.h"
 #include "model/document/document_context.h"
 #include "model/files/preset_file.h"
@@ -27,6 +28,7 @@ QString draggedPreset(const QMimeData &data)
 
 void MainWindow::newDocument()
 {
+    const auto command = m_bench.beginCommand();
     if (!confirmUnsavedChanges(EditorAction::NewPreset))
         return;
     m_bench.installDocument(PresetContent(), {});
@@ -42,6 +44,7 @@ void MainWindow::openDocument()
 
 bool MainWindow::openPreset(const QString &path)
 {
+    const auto command = m_bench.beginCommand();
     if (!confirmUnsavedChanges(EditorAction::OpenPreset))
         return false;
     const std::optional<PresetContent> preset = readPresetFile(path);
@@ -63,6 +66,7 @@ void MainWindow::appendDocument()
 
 void MainWindow::importPortNames(PortNameSet set)
 {
+    const auto command = m_bench.beginCommand();
     showHelp(HelpTopic::PortNaming);
     const QString path = askPresetToOpen(this);
     if (path.isEmpty())
@@ -79,6 +83,7 @@ bool MainWindow::saveDocument()
 
 bool MainWindow::saveDocumentAs()
 {
+    const auto command = m_bench.beginCommand();
     const QString path = askPresetToSave(this, m_bench.fileName());
     return !path.isEmpty() && writeDocument(path);
 }
@@ -125,10 +130,14 @@ bool MainWindow::confirmUnsavedChanges(EditorAction reason)
 // A disabled window waits for the browser, and closes by itself afterwards.
 void MainWindow::closeEvent(QCloseEvent *event)
 {
+    const auto command = m_bench.beginCommand();
     event->setAccepted(isEnabled() &&
                        (m_closingForUpdate || confirmUnsavedChanges(EditorAction::CloseWindow)));
-    if (event->isAccepted())
-        saveSettings();
+    if (!event->isAccepted())
+        return;
+    saveSettings();
+    if (m_localApi)
+        m_localApi->stop(); // What a client changed from now on would be lost.
 }
 
 void MainWindow::dragEnterEvent(QDragEnterEvent *event)

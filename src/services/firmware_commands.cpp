@@ -69,6 +69,7 @@ FirmwareCommands::FirmwareCommands(const ServiceHost &host)
 
 void FirmwareCommands::flashFirmwareEx()
 {
+    const auto command = m_host.bench.beginCommand();
     if (m_sync.status() == DeviceStatus::FirmwareUpgrade)
         return flashFirmware();
     const QString path = m_sync.isConnected() ? askFirmwareFile() : QString();

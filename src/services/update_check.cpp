@@ -204,7 +204,14 @@ void UpdateCheck::showWhatsNew(WhatsNewScenario scenario, bool required)
     WhatsNewDialog dialog(m_host.window);
     dialog.renderEntries({feed->entries, product::version, hasDevice ? deviceFirmware() : ""},
                          feed->latest, {scenario, m_storedFeed && isEmbeddedNewer(), isRequired});
-    carryOut(dialog.exec());
+    // The dialog opens by itself, so AI clients need not wait for it.
+    const serial_number_t device = m_host.bench.currentDevice().serial;
+    const int choice = dialog.exec();
+    if (choice == WhatsNewDialog::UpdateFirmware && m_host.bench.currentDevice().serial != device)
+        return showError(
+            &m_host.window,
+            tr("The firmware wasn't updated, as the connected Zentrix has changed meanwhile."));
+    carryOut(choice);
 }
 
 bool UpdateCheck::isWorthShowing(WhatsNewScenario scenario) const
@@ -218,6 +225,7 @@ bool UpdateCheck::isWorthShowing(WhatsNewScenario scenario) const
 
 void UpdateCheck::carryOut(int choice)
 {
+    const auto command = m_host.bench.beginCommand();
     if (choice == WhatsNewDialog::UpdateFirmware)
         m_firmware.performAutomaticFirmwareUpdate(latest(UpdateKind::Firmware));
     else if (choice == WhatsNewDialog::DownloadEditor &&

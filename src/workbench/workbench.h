@@ -56,8 +56,11 @@ public:
     // While the result lives, nobody else may scan or connect, and a lost link is not announced.
     [[nodiscard]] QScopedValueRollback<bool> beginConnecting();
     bool connectInProgress() const { return m_connectInProgress; }
-    // Events may come from the middle of a command that needs the device for itself.
-    bool isBusy() const { return m_connectInProgress || m_sync.isBusy(); }
+    // For a command that looks at the preset or the device, asks, and acts on both: while the
+    // result lives, AI clients change neither.
+    [[nodiscard]] QScopedValueRollback<int> beginCommand();
+    // Events may come from the middle of a command.
+    bool isBusy() const { return m_connectInProgress || m_openCommands > 0 || m_sync.isBusy(); }
     // The entry stays after a refusal or a lost link, until disconnectDevice().
     const ZentrixFinder::Zentrix &currentDevice() const { return m_currentDevice; }
     int lastSyncErrorCode() const { return m_lastSyncErrorCode; } // since the last connect began
@@ -117,6 +120,7 @@ private:
     ProbedEvents m_probedEvents;
     ZentrixFinder::Zentrix m_currentDevice;
     bool m_connectInProgress = false;
+    int m_openCommands = 0;
     bool m_isLossAnnounced = false, m_isLossRecorded = false;
     int m_lastSyncErrorCode = 0;
 

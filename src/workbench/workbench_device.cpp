@@ -90,6 +90,11 @@ QScopedValueRollback<bool> Workbench::beginConnecting()
     return QScopedValueRollback(m_connectInProgress, true);
 }
 
+QScopedValueRollback<int> Workbench::beginCommand()
+{
+    return QScopedValueRollback(m_openCommands, m_openCommands + 1);
+}
+
 ZentrixSync::ConnectResult Workbench::connectToDevice(const ZentrixFinder::Zentrix &device,
                                                       ZentrixSync::ConnectPurpose purpose)
 {

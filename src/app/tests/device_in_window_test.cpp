@@ -116,6 +116,8 @@ private slots:
     void tellsOnceThatTheLinkIsLost();
     void opensNoBoxDuringADrag();
     void exportsAndImportsTheWholeDevice();
+    void keepsClientsWaitingWhileACommandAsks_data();
+    void keepsClientsWaitingWhileACommandAsks();
 };
 
 void DeviceInWindowTest::opensThePresetOfTheOnlyDevice()
@@ -350,6 +352,44 @@ void DeviceInWindowTest::exportsAndImportsTheWholeDevice()
     QCOMPARE(studio.difference(), QString());
     studio.window.deviceLoad(1);
     QCOMPARE(studio.pipelineCount(), 2);
+}
+
+void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()
+{
+    QTest::addColumn<Command>("command");
+    QTest::addColumn<bool>("isBusy"); // while its first dialog is open
+    const auto choose = [](const char *action) -> Command {
+        return [action](Studio &studio) { studio.window.findChild<QAction *>(action)->trigger(); };
+    };
+    for (const char *const action :
+         {"actionNew", "actionSaveAs", "actionExit", "actionPresetImportPortNames",
+          "actionDisconnect", "actionConfigureTheButton", "actionEditDefaultPortNames",
+          "actionDeviceImportPortNames", "actionManageMicrotunings", "actionExportDeviceData",
+          "actionImportDeviceData", "actionFlashFirmware"})
+        QTest::newRow(action) << choose(action) << true;
+    QTest::newRow("open a file") << Command([](Studio &studio) { studio.window.openPreset("a"); })
+                                 << true;
+    QTest::newRow("load") << Command([](Studio &studio) { studio.window.deviceLoad(0); }) << true;
+    QTest::newRow("switch at the device") << Command([](Studio &studio) {
+        studio.device.with([](SimulatedMemory &memory) { memory.load(0); });
+    }) << true;
+    for (const char *const action : {"actionOpen", "actionAddComment", "actionConfigureAiTools"})
+        QTest::newRow(action) << choose(action) << false;
+}
+
+void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks()
+{
+    QFETCH(Command, command);
+    Studio studio;
+    studio.window.deviceConnect();
+    studio.addPipeline();
+    std::optional<bool> isBusy;
+    const Workbench &bench = studio.window.workbench();
+    answerAndClose([&](QWidget &) { isBusy = bench.isBusy(); });
+    command(studio);
+    QTRY_VERIFY(isBusy);
+    QTEST(*isBusy, "isBusy");
+    QTRY_VERIFY(!bench.isBusy());
 }
 
 QTEST_MAIN(DeviceInWindowTest)

@@ -101,6 +101,7 @@ private slots:
     void survivesPatchAtAnyTime_data();
     void survivesPatchAtAnyTime();
     void keepsTypedDescription();
+    void takesNoPatchOnceClosed();
 };
 
 void LocalApiInWindowTest::followsTheSwitch()
@@ -201,6 +202,17 @@ void LocalApiInWindowTest::keepsTypedDescription()
     QCOMPARE(at.document.getDescription(), QString("By the client"));
     at.document.getUndoStack().undo();
     QCOMPARE(at.document.getDescription(), QString("Typed"));
+}
+
+// A client may have sent it with the user's click on Discard.
+void LocalApiInWindowTest::takesNoPatchOnceClosed()
+{
+    Desk at;
+    answerDialog([](QWidget &question) {
+        question.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Discard)->click();
+    });
+    QVERIFY(at.window.close());
+    at.patch(0);
 }
 
 QTEST_MAIN(LocalApiInWindowTest)

@@ -328,6 +328,11 @@ void ServicesInWindowTest::tellsOnceThatAnUpdateFailed_data()
         << "Firmware download failed with error 404!" << true << 0;
     row("other file", [](World &w) { w.host.put("/new.vfw", {firmware + '!'}); })
         << "Firmware validity check failed with error 1!" << true << 0;
+    row("other device since the offer",
+        [](World &w) {
+            QTimer::singleShot(0, &w.bench(), [&w] { w.bench().renewCurrentDevice({}); });
+        })
+        << "Zentrix has changed meanwhile." << true << 0;
     row("disk full", [](World &w) { w.fullDisk.emplace(100); })
         << ".zxd!<br/><br/>Error code: 2" << true << 0;
     row("cable pulled during the download",
