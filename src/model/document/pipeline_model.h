@@ -88,8 +88,10 @@ public:
     // Whether a pipe that comes to this cell opens a pipeline of its own in place of joining one.
     bool startsPipeline(const pipe_t &pipe, Cell cell) const;
     // Removes the dragged pipes after another program took them, unless the modifiers ask for a
-    // copy.
-    void completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers);
+    // copy. That program may have been busy: when the preset has changed since the drop, other
+    // pipes may stand in their place, and none is removed.
+    void completeDragMove(const QMimeData &data, std::size_t versionAtDrop,
+                          Qt::KeyboardModifiers modifiers);
     quint64 ownerToken() const; // marks what is dragged from this document
 
     // Surroundings

@@ -181,9 +181,11 @@ std::optional<EditLosses> PipelineModel::copyPipes(const PipeDrag &drag, Cell ta
     return losses;
 }
 
-void PipelineModel::completeDragMove(const QMimeData &data, Qt::KeyboardModifiers modifiers)
+void PipelineModel::completeDragMove(const QMimeData &data, std::size_t versionAtDrop,
+                                     Qt::KeyboardModifiers modifiers)
 {
-    if (!isEditAllowed(MoveEdit | AddEdit) || modifiers & (Qt::ControlModifier | Qt::AltModifier))
+    if (m_version != versionAtDrop || !isEditAllowed(MoveEdit | AddEdit) ||
+        modifiers & (Qt::ControlModifier | Qt::AltModifier))
         return;
     const std::optional<PipeDrag> pipes = drag::readPipes(data);
     if (pipes && pipes->source.isValid())

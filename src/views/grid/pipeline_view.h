@@ -94,4 +94,5 @@ private:
     bool m_isForeignDrag = false;
     bool m_hasAdvised = false;
     Qt::DropAction m_dragOutcome = Qt::IgnoreAction;
+    std::size_t m_versionAtDrop = 0; // of the document
 };

@@ -71,6 +71,7 @@ void PipelineView::startDrag(Qt::DropActions actions)
     setPipeDragActive(true);
     m_dragOutcome = Qt::IgnoreAction;
     m_dragOutcome = drag->exec(actions, Qt::MoveAction);
+    m_versionAtDrop = m_document ? m_document->getVersion() : 0;
     setPipeDragActive(false);
     arrange();
 }
@@ -83,7 +84,8 @@ bool PipelineView::eventFilter(QObject *object, QEvent *event)
     const bool isTaken = drag && event->type() == QEvent::DeferredDelete && !drag->target() &&
                          m_dragOutcome == Qt::MoveAction;
     if (isTaken && m_document)
-        m_document->completeDragMove(*drag->mimeData(), QGuiApplication::keyboardModifiers());
+        m_document->completeDragMove(*drag->mimeData(), m_versionAtDrop,
+                                     QGuiApplication::keyboardModifiers());
     return QTableView::eventFilter(object, event);
 }
 

@@ -594,7 +594,10 @@ void DocumentTest::dragsBetweenDocuments()
     QCOMPARE(target.row(0), QString("Input, Transpose, Output"));
     QCOMPARE(target.document.getMappings().countMappings(), 0);
 
-    source.document.completeDragMove(*pipe, {});
+    const std::size_t version = source.document.getVersion();
+    source.document.completeDragMove(*pipe, version, {});
+    QCOMPARE(source.row(0), QString("Input, Output"));
+    source.document.completeDragMove(*pipe, version, {}); // The user has removed it meanwhile.
     QCOMPARE(source.row(0), QString("Input, Output"));
     source.undo.undo();
     source.document.dropMimeData(pipe.get(), Qt::MoveAction, -1, -1, source.at(1, 0));
