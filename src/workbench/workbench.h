@@ -85,6 +85,8 @@ public:
     // slot's number. This takes what that slot really holds.
     Result<> reloadActiveSlot() { return deviceLoad(m_sync.currentPreset()); }
     Result<> deviceStore(int slot);
+    // Old firmware has no place for comments.
+    bool canStoreAll() const;
 
     // Probes
     const ProbedEvents &probedEvents() const { return m_probedEvents; }

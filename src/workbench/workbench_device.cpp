@@ -312,9 +312,14 @@ Result<> Workbench::deviceStore(int slot)
     if (!isStored)
         return failed(tr("The preset couldn't be stored!"));
     m_sync.setModified(false);
-    if (!hasFile())
+    if (!hasFile() && canStoreAll())
         markUnmodified();
     return {};
+}
+
+bool Workbench::canStoreAll() const
+{
+    return m_document.getAnnotations().isEmpty() || m_sync.hasCapability(ISync::Comments);
 }
 
 void Workbench::releaseProbeSlot(int slot)

@@ -63,7 +63,7 @@ Result<EditLosses> PipelineModel::insertPreset(const PipelineModel &source,
     int row = target.isValid() ? target.row() : m_table.getRowCount();
     for (int sourceRow = 0; sourceRow < from.getRowCount(); ++sourceRow) {
         if (from.getRowType(sourceRow) == MidiPipelineTableModel::CommentRow) {
-            if (addComment(index(row, 0), from.getComment(sourceRow), false))
+            if (canAddComments() && addComment(index(row, 0), from.getComment(sourceRow), false))
                 ++row;
             else
                 ++losses.comments;

@@ -66,6 +66,7 @@ private slots:
     void mixesNoPresetsWhileItSends_data();
     void mixesNoPresetsWhileItSends();
     void worksWithDeviceThatClearsItsFlag();
+    void keepsUnsavedWhatDeviceCannotStore();
     void storesNothingThatWasRefused_data();
     void storesNothingThatWasRefused();
     void keepsDefaultPortNamesOffline();
@@ -248,6 +249,20 @@ void WorkbenchTest::worksWithDeviceThatClearsItsFlag()
     }
     QVERIFY(at.bench.isInStep());
     QVERIFY(at.bench.deviceStore(1));
+}
+
+void WorkbenchTest::keepsUnsavedWhatDeviceCannotStore()
+{
+    for (const bool keepsComments : {true, false}) {
+        Bench at;
+        at.zentrix.device.with([keepsComments](SimulatedMemory &memory) {
+            memory.firmware = {1, static_cast<std::uint8_t>(keepsComments ? 16 : 15), 0};
+        });
+        QVERIFY(at.takeOver());
+        QVERIFY(at.document.addComment({}, "Second verse", true));
+        QVERIFY(at.bench.deviceStore(1));
+        QCOMPARE(at.bench.isModified(), !keepsComments);
+    }
 }
 
 void WorkbenchTest::storesNothingThatWasRefused_data()

@@ -619,6 +619,7 @@ void DocumentTest::takesNoCommentThatTheDeviceCannotHold()
         target.sync.isRecent = isRecent;
         QCOMPARE(target.document.canDropMimeData(comment.get(), Qt::CopyAction, 0, 0, {}),
                  isRecent);
+        QCOMPARE(target.document.insertPreset(source.document, {})->comments, isRecent ? 0 : 1);
     }
 }
 
