@@ -111,7 +111,7 @@ ApiReply takeDevicePreset(ApiEditor &editor, const Attempt &attempt, bool mayRep
         return attempt.result(state::confirmationRequired);
     }
 
-    editor.bench.adoptDevicePreset(*preset);
+    editor.bench.adoptDevicePreset(*preset, isEquivalent);
     const ApiReply reply = attempt.result(isEquivalent ? state::equivalentApplied : state::applied)
                                .with("revision", apiRevision(editor.document()));
     return withDocumentSnapshot(editor, reply.withWarnings(played->warnings));

@@ -77,8 +77,9 @@ public:
     Result<PresetContent> downloadDevicePreset();
     void finishDownloadedDocument(); // The document holds what the device plays.
     Result<> takeDevicePreset();     // all of it: the active preset becomes the open one
-    // The downloaded preset becomes the open one in an undo step. Nothing is sent.
-    void adoptDevicePreset(const PresetContent &preset);
+    // The downloaded preset becomes the open one in an undo step. Nothing is sent. When both are
+    // equivalent, the open preset stays that of its file, with what is unsaved in it.
+    void adoptDevicePreset(const PresetContent &preset, bool isEquivalent);
     Result<> uploadDocument(); // over the active preset; nothing without a device
     Result<> deviceLoad(int slot);
     // After its memory was written, the device plays the preset restored last under the active
@@ -112,6 +113,7 @@ private:
     bool makeDevicePlayDocument();
     void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);
     void markUnmodified();
+    void finishTakeOver(bool isUnsaved);
     void onDocumentEdited();
     void onSyncStatusChanged(DeviceStatus status);
     void onSyncErrorOccured(int code, int flashStage);

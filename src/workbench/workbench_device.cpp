@@ -189,8 +189,13 @@ void Workbench::finishDownloadedDocument()
     m_fileName =
         QLocale::c().toString(QDateTime::currentDateTime(), "'Zentrix' yyyy.MM.dd hh.mm.ss");
     m_initialName = true;
+    finishTakeOver(m_sync.device().modified);
+}
+
+void Workbench::finishTakeOver(bool isUnsaved)
+{
     markUnmodified();
-    if (m_sync.device().modified) {
+    if (isUnsaved) {
         m_documentVersion = noVersion;
         m_undoStack.resetClean();
     }
@@ -207,17 +212,21 @@ Result<> Workbench::takeDevicePreset()
     return {};
 }
 
-void Workbench::adoptDevicePreset(const PresetContent &preset)
+void Workbench::adoptDevicePreset(const PresetContent &preset, bool isEquivalent)
 {
+    const bool staysInFile = isEquivalent && hasFile(), isUnsaved = pipelineModified();
     if (hasPlacesFor(m_sync.device(), m_document)) {
         exchangeWithoutDevice(preset, [&] {
             m_document.changePreset(preset, PipelineModel::Sameness::RecordForRecord);
             m_document.applyPortNames(DeviceNames, preset.portNames[DeviceNames]);
         });
     } else { // Undo could bring back only a part of the open preset.
-        installDocument(preset, {});
+        installDocument(preset, m_fileName);
     }
-    finishDownloadedDocument();
+    if (staysInFile)
+        finishTakeOver(isUnsaved);
+    else
+        finishDownloadedDocument();
 }
 
 Result<> Workbench::uploadDocument()

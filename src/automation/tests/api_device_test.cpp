@@ -87,6 +87,7 @@ private slots:
     void selectsTarget();
     void takesPresetRecordForRecord();
     void takesEquivalentPresetUnasked();
+    void keepsFileOfEquivalentPreset();
     void asksBeforeLeavingDevice();
     void tellsWhyConnectFailed();
     void keepsOffBusyDevice();
@@ -163,6 +164,25 @@ void ApiDeviceTest::takesEquivalentPresetUnasked()
                   "{'equivalent': true, 'revision': 4}");
     QCOMPARE(at.difference(), "");
     QVERIFY(!at.wasPresetWritten());
+}
+
+void ApiDeviceTest::keepsFileOfEquivalentPreset()
+{
+    Studio at;
+    at.connect();
+    at.bench.markSaved("song.json");
+    for (const bool isUnsaved : {false, true}) {
+        if (isUnsaved) {
+            at.document.toggleBypass(at.document.index(0, 1));
+            QVERIFY(at.bench.deviceStore(0));
+        }
+        at.bench.disconnectDevice();
+        COMPARE_REPLY(at.whenFound(apiConnect, "{'serial': 'ZX-0000001'}"), 200,
+                      "{'state': 'equivalent_applied'}");
+        QCOMPARE(at.bench.fileName(), "song.json");
+        QCOMPARE(at.bench.hasFile(), true);
+        QCOMPARE(at.bench.isModified(), isUnsaved);
+    }
 }
 
 void ApiDeviceTest::asksBeforeLeavingDevice()
