@@ -121,8 +121,12 @@ bool MainWindow::confirmUnsavedChanges(EditorAction reason)
     const UnsavedWork work = m_bench.connectConfirmations(reason);
     if (!work.onDevice && !work.inWindow)
         return true;
+    // A preset of the device goes back there. Any other would take the place of the stored one.
+    const bool belongsToDevice = work.onDevice && m_bench.initialName();
+    const UnsavedWork proposal{belongsToDevice,
+                               work.inWindow && !(belongsToDevice && m_bench.canStoreAll())};
     const std::optional<UnsavedWork> saved =
-        askToSave(work, m_sync.currentPreset(), m_bench.initialName(), this);
+        askToSave(work, proposal, m_sync.currentPreset(), this);
     return saved && (!saved->inWindow || saveDocument()) &&
            (!saved->onDevice || deviceStore(m_sync.currentPreset()));
 }

@@ -44,6 +44,7 @@ private:
             QDialogButtonBox::Save | QDialogButtonBox::Discard | QDialogButtonBox::Cancel);
         QPushButton *const save = buttons->button(QDialogButtonBox::Save);
         save->setDefault(true);
+        save->setEnabled(false);
         for (const QCheckBox *const box : {&file, &device})
             connect(box, &QCheckBox::toggled, save,
                     [this, save] { save->setEnabled(file.isChecked() || device.isChecked()); });
@@ -62,15 +63,15 @@ private:
 
 } // namespace
 
-std::optional<UnsavedWork> askToSave(const UnsavedWork &work, int currentPreset, bool isFromDevice,
-                                     QWidget *parent)
+std::optional<UnsavedWork> askToSave(const UnsavedWork &work, const UnsavedWork &proposal,
+                                     int currentPreset, QWidget *parent)
 {
     SaveQuestion question(currentPreset, parent);
     // With one thing to save, the buttons say enough.
     question.file.setVisible(work.inWindow && work.onDevice);
     question.device.setVisible(work.onDevice);
-    question.file.setChecked(work.inWindow && !(work.onDevice && isFromDevice));
-    question.device.setChecked(work.onDevice);
+    question.file.setChecked(proposal.inWindow);
+    question.device.setChecked(proposal.onDevice);
     if (question.exec() != QDialog::Accepted)
         return {};
     return UnsavedWork{question.device.isChecked(), question.file.isChecked()};

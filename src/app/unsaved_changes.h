@@ -7,5 +7,6 @@
 class QWidget;
 
 // The part of the work that the user wants to save; the rest may go. No answer: all must stay.
-std::optional<UnsavedWork> askToSave(const UnsavedWork &work, int currentPreset, bool isFromDevice,
-                                     QWidget *parent);
+// `proposal` is what Enter saves.
+std::optional<UnsavedWork> askToSave(const UnsavedWork &work, const UnsavedWork &proposal,
+                                     int currentPreset, QWidget *parent);

@@ -116,6 +116,7 @@ private slots:
     void tellsOnceThatTheLinkIsLost();
     void opensNoBoxDuringADrag();
     void exportsAndImportsTheWholeDevice();
+    void enterStoresOnlyThePresetOfTheDevice();
     void keepsClientsWaitingWhileACommandAsks_data();
     void keepsClientsWaitingWhileACommandAsks();
 };
@@ -352,6 +353,25 @@ void DeviceInWindowTest::exportsAndImportsTheWholeDevice()
     QCOMPARE(studio.difference(), QString());
     studio.window.deviceLoad(1);
     QCOMPARE(studio.pipelineCount(), 2);
+}
+
+void DeviceInWindowTest::enterStoresOnlyThePresetOfTheDevice()
+{
+    const QTemporaryDir folder;
+    for (const bool isFromDevice : {true, false}) {
+        Studio studio;
+        studio.window.deviceConnect();
+        if (!isFromDevice)
+            studio.window.newDocument();
+        studio.addPipeline();
+        if (!isFromDevice)
+            chooseFile(folder.filePath("song.zxp"), [&] { studio.window.saveDocumentAs(); });
+        answerAndClose([](QWidget &question) { QTest::keyClick(&question, Qt::Key_Return); });
+        studio.window.close();
+        const HeapPipes stored =
+            studio.device.with([](SimulatedMemory &memory) { return memory.stored(1).store; });
+        QCOMPARE(::difference(stored, studio.playedPreset()).isEmpty(), isFromDevice);
+    }
 }
 
 void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()
