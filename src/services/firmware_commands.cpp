@@ -20,8 +20,13 @@ constexpr char noOfferedVersion[] = "offline";
 
 QString describe(const ZentrixFlasher::Outcome &outcome)
 {
-    return FirmwareCommands::tr("%1<br/><br/>Error code: %2")
-        .arg(outcome.text.toHtmlEscaped(), QString::number(outcome.code));
+    const QString text = FirmwareCommands::tr("%1<br/><br/>Error code: %2")
+                             .arg(outcome.text.toHtmlEscaped(), QString::number(outcome.code));
+    const QString backup =
+        FirmwareCommands::tr("<br/><br/>Zentrix's memory contents were saved to %1. Import Device "
+                             "Data brings them back.")
+            .arg(outcome.backupPath.toHtmlEscaped());
+    return outcome.backupPath.isEmpty() ? text : text + backup;
 }
 
 // The text of a failed backup names its folder, and so the user.

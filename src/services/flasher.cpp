@@ -96,9 +96,9 @@ ZentrixFlasher::Outcome ZentrixFlasher::flash(const QByteArray &firmware)
         if (!status.isEmpty())
             emit statusTextChanged(status);
         if (const StepResult result = (this->*run)(); !result)
-            return result.error();
+            return {result.error().code, result.error().text, m_backupPath};
     }
-    return {0, tr("Success!")};
+    return {0, tr("Success!"), m_backupPath};
 }
 
 ZentrixFlasher::StepResult ZentrixFlasher::checkFirmware()
@@ -128,8 +128,10 @@ ZentrixFlasher::StepResult ZentrixFlasher::backUp()
     const QString path = newBackupPath(), shownPath = QDir::toNativeSeparators(path);
     m_backup = m_sync.exportDump();
     const Result<void, FileFailure> saved = saveDeviceData(path, m_backup);
-    if (saved)
+    if (saved) {
+        m_backupPath = shownPath;
         return {};
+    }
     if (saved.error().step == FileFailure::Opening)
         return failure(BackupNotOpened,
                        tr("File %1 couldn't be opened for writing!").arg(shownPath));
@@ -244,7 +246,11 @@ bool ZentrixFlasher::findDevice(BoxComMode mode)
     ZentrixFinder finder(m_ports);
     QElapsedTimer searching;
     searching.start();
-    for (qint64 seconds = 0; seconds < m_searchTime.count(); seconds = searching.elapsed() / 1000) {
+    // An open message can keep a pause from ending until the time is over. The device may have come
+    // back since, and can miss a scan.
+    int scansAfterwards = 10;
+    for (;;) {
+        const qint64 seconds = searching.elapsed() / 1000;
         if (mode == BoxComMode::Bootloader && seconds > 0)
             emit statusTextChanged(tr("Looking for Zentrix in bootloader mode... %1s / %2s")
                                        .arg(seconds)
@@ -255,9 +261,10 @@ bool ZentrixFlasher::findDevice(BoxComMode mode)
             const bool isKnownModel = found->model == 1 || found->model == 2; // Zentrix, or Mini
             return isKnownModel && found->mode == mode;
         }
+        if (seconds >= m_searchTime.count() && --scansAfterwards == 0)
+            return false;
         pauseBetweenScans();
     }
-    return false;
 }
 
 void ZentrixFlasher::showProgress(int progress, int maximum)

@@ -16,6 +16,7 @@ public:
     struct Outcome {
         int code = 0; // 0: success. The low byte tells the step, the others a detail.
         QString text = {};
+        QString backupPath = {}; // empty: none was written
     };
 
     // `searchTime` is how long the device may stay away when it restarts.
@@ -60,6 +61,7 @@ private:
     const std::chrono::seconds m_searchTime;
     QByteArray m_firmware;
     ZentrixDump m_backup;
+    QString m_backupPath;
     int m_syncMaximum = 0; // of what the link does now
     int m_erased = 0;      // how far erasing has moved the progress
     bool m_hasWrittenMemory = false;

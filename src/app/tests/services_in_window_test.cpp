@@ -314,7 +314,7 @@ void ServicesInWindowTest::offersARequiredUpdate()
 void ServicesInWindowTest::tellsOnceThatAnUpdateFailed_data()
 {
     QTest::addColumn<Mishap>("mishap");
-    QTest::addColumn<QString>("message"); // its end
+    QTest::addColumn<QString>("message"); // a part of it
     QTest::addColumn<bool>("staysInStep");
     QTest::addColumn<int>("backups");
 
@@ -369,8 +369,10 @@ void ServicesInWindowTest::tellsOnceThatAnUpdateFailed()
     QCoreApplication::processEvents();
 
     const QStringList seen = world.user.takeSeen();
-    QCOMPARE(seen.mid(1).join('|').right(message.size()), message);
     QCOMPARE(seen.size(), 2);
+    QVERIFY2(seen[1].contains(message), qPrintable(seen[1]));
+    for (const QString &backup : backupFiles())
+        QVERIFY2(seen[1].contains(backup), qPrintable(seen[1]));
     QCOMPARE(world.bench().sync().status(),
              staysInStep ? DeviceStatus::InStep : DeviceStatus::Disconnected);
     QTEST(backupFiles().size(), "backups");

@@ -80,7 +80,13 @@ void FlasherTest::bringsTheFirmwareAndKeepsTheMemory()
 {
     Upgrade upgrade;
     upgrade.device.fail(Opcode::FirmwareErase, Fault::Late, 1, 1200ms);
-    ZentrixFlasher flasher(upgrade.sync, upgrade.ports, upgrade.entry);
+    constexpr std::chrono::seconds searchTime = 3s;
+    ZentrixFlasher flasher(upgrade.sync, upgrade.ports, upgrade.entry, searchTime);
+    // A message that was open already when the device restarts, and stays open for a while.
+    connect(&flasher, &ZentrixFlasher::statusTextChanged, this, [=, this](const QString &status) {
+        if (status.startsWith("Restarting"))
+            QTimer::singleShot(0, this, [=] { QTest::qSleep(searchTime / 1ms); });
+    });
     int maximum = 0;
     std::vector<int> perMille;
     connect(&flasher, &ZentrixFlasher::maximumChanged, [&](int value) { maximum = value; });
