@@ -90,7 +90,7 @@ std::uint16_t MidiMappings::insertMapping(pipe_id_t pipe, int slot, ParamMapping
     if (free == m_records.end())
         return 0;
     record.pipe = pipe;
-    record.setNext(0);
+    record.link = {};
 
     std::uint16_t last = 0;
     for (const std::uint16_t id : chain(slot)) {
@@ -206,5 +206,6 @@ bool MidiMappings::setEntry(int id, const ParamMapping &record)
     if (record.pipe != m_records[id].pipe) // added or removed
         m_lastValues[id] = noLastValue;
     m_records[id] = record;
+    m_records[id].setBusy(false); // A device tells the records that it is just applying as such.
     return true;
 }

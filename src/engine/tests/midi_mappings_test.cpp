@@ -46,6 +46,7 @@ private slots:
     void packsRecords();
     void findsMappingsOfAPipe();
     void refusesWhatDoesNotFit();
+    void takesNoRecordAsBusy();
     void keepsListsThroughRandomEdits();
     void survivesAnyContent();
 };
@@ -106,6 +107,22 @@ void MidiMappingsTest::refusesWhatDoesNotFit()
     QCOMPARE(add(0, 0, 0, 2), 2);
     QCOMPARE(add(0, 0, 0, 2), 0); // a full store refuses even that
     QVERIFY(mappings.isFull());
+}
+
+// A device that is just applying a mapping tells it with the top bit set.
+void MidiMappingsTest::takesNoRecordAsBusy()
+{
+    MidiMappings mappings(10);
+    ParamMapping record{
+        .pipe = 7, .link = {4, 0x80}
+    };
+    mappings.setEntry(2, record);
+    const std::uint16_t added = mappings.insertMapping(7, 20, record);
+    mappings.getEntry(2, record);
+    QCOMPARE(record.next(), 4);
+    QVERIFY(!record.isBusy());
+    mappings.getEntry(added, record);
+    QVERIFY(!record.isBusy());
 }
 
 void MidiMappingsTest::keepsListsThroughRandomEdits()
