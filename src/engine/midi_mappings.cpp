@@ -154,14 +154,25 @@ void MidiMappings::clear()
 
 void MidiMappings::fillFrom(const MidiMappings &other)
 {
-    beginEdit();
+    std::vector<ParamMapping> wanted(m_records.size());
     for (int slot = 0; slot < slotCount; ++slot) {
-        if (const std::uint16_t head = other.getListHead(slot); head != 0 && head < capacity())
-            link(slot, 0, head);
         for (const std::uint16_t id : other.linkedRecords(slot)) {
             if (id < capacity())
-                setRecord(id, other.m_records[id]);
+                wanted[id] = other.m_records[id];
         }
+    }
+    beginEdit();
+    for (int slot = 0; slot < slotCount; ++slot) {
+        const std::uint16_t head = other.getListHead(slot);
+        if (const std::uint16_t after = head < capacity() ? head : 0; after != m_heads[slot])
+            link(slot, 0, after);
+    }
+    for (std::uint16_t id = 1; id < capacity(); ++id) {
+        // Another mapping must not go on from the last value of this one.
+        if (m_records[id].pipe != 0 && !m_records[id].isSameMapping(wanted[id]))
+            setRecord(id, {});
+        if (m_records[id] != wanted[id])
+            setRecord(id, wanted[id]);
     }
     endEdit();
 }

@@ -67,7 +67,7 @@ public:
     std::uint16_t insertMapping(pipe_id_t pipe, int slot, ParamMapping record);
     void removeMapping(int slot, std::uint16_t id);
     void clear();
-    // For an empty store. The records keep their numbers: a device knows them by these.
+    // Changes only what differs. The records keep their numbers: a device knows them by these.
     void fillFrom(const MidiMappings &other);
 
     std::uint16_t getListHead(int slot) const; // 0: an empty list

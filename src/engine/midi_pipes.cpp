@@ -19,7 +19,11 @@ int placeAfterMove(int place, int from, int to, bool isTaken)
 
 } // namespace
 
-void MidiPipes::setCapacity(int slots) { m_capacity = std::clamp(slots, 0, maxSlots); }
+void MidiPipes::setCapacity(int slots)
+{
+    m_capacity = std::clamp(slots, 0, maxSlots);
+    std::fill(m_slots.begin() + m_capacity, m_slots.end(), pipe_t());
+}
 
 int MidiPipes::usedCount() const
 {

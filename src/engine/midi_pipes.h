@@ -42,7 +42,7 @@ public:
     MidiPipes &operator=(const MidiPipes &) = delete;
 
     void setListener(IListener *listener) { m_listener = listener; }
-    void setCapacity(int slots); // pipes in the slots beyond stay stored, but out of reach
+    void setCapacity(int slots); // drops the pipes in the slots beyond
 
     int capacity() const { return m_capacity; } // slots, including slot 0
     int usedCount() const;                      // including slot 0

@@ -3,6 +3,7 @@
 #include "automation/api_editor.h"
 #include "automation/edit_request.h"
 #include "automation/preset_patch.h"
+#include "model/pipes/pipe_json.h"
 #include "testing/preset_rows.h"
 
 #include <QJsonDocument>
@@ -84,3 +85,17 @@ struct ApiBench {
     ApiEditor editor{bench, [this] { return document.index(selected); },
                      [this] { ++announcements; }};
 };
+
+// Random edits make mappings that no user can.
+inline void unmapUnknownParameters(ApiBench &at)
+{
+    for (int id = 1; id < at.document.pipeCapacity(); ++id) {
+        if (!at.document.getMappings().hasMappingsForPipe(id))
+            continue;
+        const auto mappable = paramKeyIndex(at.document.getPipeById(id), at.editor.pipeContext());
+        for (const auto &[mapping, number, slot] : at.document.getMappings().mappingsOfPipe(id)) {
+            if (!mappable.values().contains(mapping.parameter))
+                at.document.unmapParameter(slot, number);
+        }
+    }
+}

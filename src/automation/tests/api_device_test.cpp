@@ -157,8 +157,9 @@ void ApiDeviceTest::takesEquivalentPresetUnasked()
     COMPARE_REPLY(at.whenFound(apiConnect, unconfirmed), 200,
                   "{'state': 'equivalent_applied', 'equivalent': true, 'revision': 1}");
     at.bench.disconnectDevice();
+    // The pipeline that stays has other numbers than the device gives it.
     at.patch("{'op': 'copy', 'from': '/rows/0', 'path': '/rows/-'}");
-    at.patch("{'op': 'remove', 'path': '/rows/1'}");
+    at.document.removePipe(at.document.index(0, 0));
     QVERIFY(at.difference() != "");
     COMPARE_REPLY(at.whenFound(apiConnect, unconfirmed), 200,
                   "{'equivalent': true, 'revision': 4}");
@@ -299,7 +300,7 @@ void ApiDeviceTest::probesFollowTheirAddress()
     at.connect();
     at.editor.probes.set(at.body("{'slot': 1, 'address': [[0, 1]]}"));
     at.editor.probes.set(at.body("{'slot': 3, 'address': [[0, 2]]}"));
-    at.patch("{'op': 'remove', 'path': '/rows/0/pipes/2'}");
+    at.patch("{'op': 'remove', 'path': '/rows/0/pipes/1'}");
     QCOMPARE(at.probed(1), 2);
     QCOMPARE(at.probed(3), 0);
     at.device.with([](SimulatedMemory &memory) { memory.receive(midi_event_t::noteOn(0, 60, 9)); });

@@ -13,20 +13,6 @@ namespace {
 const QStringList split{"Input > Transpose > Output", "# Left hand"};
 const QByteArray describe = "{'op': 'replace', 'path': '/description', 'value': 'Split'}";
 
-// Random edits make mappings that no user can.
-void unmapUnknownParameters(ApiBench &at)
-{
-    for (int id = 1; id < at.document.pipeCapacity(); ++id) {
-        if (!at.document.getMappings().hasMappingsForPipe(id))
-            continue;
-        const auto mappable = paramKeyIndex(at.document.getPipeById(id), at.editor.pipeContext());
-        for (const auto &[mapping, number, slot] : at.document.getMappings().mappingsOfPipe(id)) {
-            if (!mappable.values().contains(mapping.parameter))
-                at.document.unmapParameter(slot, number);
-        }
-    }
-}
-
 // The record without the links and the order that its place gives it.
 pipe_t withoutPlace(pipe_t pipe)
 {

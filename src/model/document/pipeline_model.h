@@ -252,7 +252,7 @@ signals:
     void pipeRemoved(const QModelIndex &index);
     void pipeSelectionChanged(const QModelIndex &index); // views make the cell current
     void descriptionChanged();
-    void presetAboutToBeReplaced(); // within an undo step, which gives all pipes new numbers
+    void presetAboutToBeReplaced(); // within an undo step, which may give pipes new numbers
     void latestMapping(int slot, const ParamMapping &mapping); // the user made or edited it
     void paramChanged(const QModelIndex &index, ParamIndex param);
 

@@ -1,5 +1,6 @@
 #include "model/document/pipeline_model.h"
 
+#include "model/document/preset_exchange.h"
 #include "model/document/undo_commands.h"
 #include "model/files/preset_stream.h"
 #include "model/preset/merged_port_names.h"
@@ -89,8 +90,11 @@ void PipelineModel::changePreset(const PresetContent &preset, Sameness sameness)
     if (hasSameTexts && (sameness == Sameness::AsFile ? toBytes(preset.store) == toBytes(m_store)
                                                       : haveSameRecords(preset.store, m_store)))
         return;
+    PresetContent after = preset;
+    if (sameness == Sameness::AsFile)
+        keepNumbers(after.store, m_store);
     beginUndoStep();
-    m_undoStack.push(new ReplacePresetCommand(*this, preset));
+    m_undoStack.push(new ReplacePresetCommand(*this, after));
     endUndoStep();
 }
 
@@ -107,15 +111,7 @@ void PipelineModel::load(const PresetContent &preset)
 {
     emit layoutAboutToBeChanged();
     beginUpdate();
-    m_store.MidiMappings::clear();
-    m_store.MidiPipes::clear();
-    for (int id = 1; id < std::min(pipeCapacity(), preset.store.MidiPipes::capacity()); ++id) {
-        if (preset.store.pipe(id).kind() != 0)
-            m_store.setPipe(id, preset.store.pipe(id));
-    }
-    for (int list = 0; list < MidiPipes::listCount; ++list)
-        m_store.setPortHead(list, preset.store.getPortHead(list));
-    m_store.fillFrom(preset.store);
+    exchangePreset(m_store, preset.store);
     m_portNames = preset.portNames;
     m_table.setAnnotations(preset.comments);
     m_store.endUpdate();

@@ -65,3 +65,17 @@ void SetPipeParameterCommand::undo()
     if (whole != restored)
         m_document.replaceRecord(m_cell, whole);
 }
+
+// A mapped controller may have turned pipes that the step leaves alone, and these stay so.
+void ReplacePresetCommand::replace(const PresetContent &present, const PresetContent &wanted)
+{
+    PresetContent preset = wanted;
+    for (int id = 1; id < m_document.pipeCapacity(); ++id) {
+        const auto slot = static_cast<pipe_id_t>(id);
+        const pipe_t record = present.store.pipe(slot);
+        // An input that was turned is in the list of another port.
+        if (record == wanted.store.pipe(slot) && !pipe_has_port(record))
+            preset.store.setPipe(slot, m_document.getPipeById(slot));
+    }
+    m_document.replacePreset(preset);
+}

@@ -279,10 +279,12 @@ public:
         : m_document(document), m_before(document.content()), m_after(after)
     {}
 
-    void redo() override { m_document.replacePreset(m_after); }
-    void undo() override { m_document.replacePreset(m_before); }
+    void redo() override { replace(m_before, m_after); }
+    void undo() override { replace(m_after, m_before); }
 
 private:
+    void replace(const PresetContent &present, const PresetContent &wanted);
+
     PipelineModel &m_document;
     const PresetContent m_before, m_after;
 };

@@ -1,0 +1,203 @@
+#include "automation/tests/api_bench.h"
+#include "engine/midi_pipeline.h"
+#include "engine/pipe_kind.h"
+#include "testing/event_text.h"
+#include "testing/linked_device.h"
+#include "testing/preset_difference.h"
+#include "testing/random_edits.h"
+
+namespace {
+
+using Edit = std::function<void(ApiBench &)>;
+
+// A device that plays the open preset.
+struct Stage : ApiBench {
+    explicit Stage(const QStringList &rows = {}) : ApiBench(rows)
+    {
+        zentrix.device.with([](SimulatedMemory &memory) { memory.ticks = 0; });
+    }
+
+    bool connect() { return zentrix.connect() && bench.uploadDocument(); }
+    // Events like "on 60, clock*24", and the notes that come out for them
+    QString play(const QString &events)
+    {
+        return zentrix.device.with([&](SimulatedMemory &memory) {
+            const std::size_t before = memory.sentEvents().size();
+            for (const QString &event : events.split(", ", Qt::SkipEmptyParts)) {
+                for (int i = std::max(event.section('*', 1).toInt(), 1); i > 0; --i)
+                    memory.receive(event_text::parse(event.section('*', 0, 0)));
+            }
+            return printed(memory, before);
+        });
+    }
+    // The notes that come out while the preset is changed
+    QString change(const Edit &edit)
+    {
+        const auto sentCount = [this] {
+            return zentrix.device.with([](auto &memory) { return memory.sentEvents().size(); });
+        };
+        const std::size_t before = sentCount();
+        edit(*this);
+        return zentrix.device.with([&](auto &memory) { return printed(memory, before); });
+    }
+    HeapPipes onDevice()
+    {
+        return zentrix.device.with([](SimulatedMemory &memory) { return memory.live().store; });
+    }
+    QString difference() { return ::difference(document.content().store, onDevice()); }
+
+    WatchedLink zentrix{bench.ports(), bench.sync()};
+
+private:
+    static QString printed(const SimulatedMemory &memory, std::size_t first)
+    {
+        QStringList texts;
+        for (std::size_t i = first; i < memory.sentEvents().size(); ++i) {
+            if (memory.sentEvents()[i].isOfNote())
+                texts << event_text::print(memory.sentEvents()[i]);
+        }
+        return texts.join(", ");
+    }
+};
+
+Edit patch(const QByteArray &operations)
+{
+    return [=](ApiBench &at) { COMPARE_REPLY(at.patch(operations), 200, "{'wouldChange': true}"); };
+}
+
+} // namespace
+
+Q_DECLARE_METATYPE(Edit)
+
+// Keys are down and controls turned while the preset changes.
+class PlayingDeviceTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void endsNotes_data();
+    void endsNotes();
+    void goesOnWithArpeggio_data();
+    void goesOnWithArpeggio();
+    void keepsTurnedValues();
+    void followsAnyPatch();
+};
+
+void PlayingDeviceTest::endsNotes_data()
+{
+    QTest::addColumn<Edit>("edit");
+    QTest::addColumn<QString>("played"); // while the key is down
+    const QByteArray semitones = "'path': '/rows/0/pipes/1/parameters/semitones'";
+    QTest::newRow("octave lower by a patch")
+        << patch("{'op': 'replace', " + semitones + ", 'value': 0}") << "off 72";
+    QTest::newRow("pipe removed by a patch")
+        << patch("{'op': 'remove', 'path': '/rows/0/pipes/1'}") << "off 72";
+    QTest::newRow("pipeline removed by a patch")
+        << patch("{'op': 'remove', 'path': '/rows/0'}") << "off 72";
+    QTest::newRow("other pipeline removed by a patch")
+        << patch("{'op': 'remove', 'path': '/rows/1'}") << "";
+}
+
+void PlayingDeviceTest::endsNotes()
+{
+    QFETCH(Edit, edit);
+    Stage at({"Input > Transpose > CC Remap > Output", "Input"});
+    at.document.setPipeParameter(2, at.document.getPipeById(2), 1, 12);
+    QVERIFY(at.connect());
+    QCOMPARE(at.play("on 60"), "on 72");
+    QTEST(at.change(edit), "played");
+    QCOMPARE(at.difference(), "");
+}
+
+void PlayingDeviceTest::goesOnWithArpeggio_data()
+{
+    QTest::addColumn<Edit>("edit");
+    const QByteArray row = "{'rowType': 'pipeline', 'pipes': [{'type': 'Input'}, "
+                           "{'type': 'Arpeggiator'}, {'type': 'Output'}]}";
+    const auto newRow = [](const char *name, const QByteArray &operation) {
+        QTest::newRow(name) << patch(operation);
+    };
+    newRow("description", "{'op': 'replace', 'path': '/description', 'value': 'Encore'}");
+    newRow("other pipe",
+           "{'op': 'add', 'path': '/rows/0/pipes/1/parameters/bypass', 'value': true}");
+    newRow("row above", "{'op': 'add', 'path': '/rows/0', 'value': " + row + '}');
+    newRow("row above gone", "{'op': 'remove', 'path': '/rows/0'}");
+    newRow("row moved", "{'op': 'move', 'from': '/rows/1', 'path': '/rows/0'}");
+    newRow("pipe behind it",
+           "{'op': 'add', 'path': '/rows/1/pipes/2', 'value': {'type': 'CC Remap'}}");
+}
+
+void PlayingDeviceTest::goesOnWithArpeggio()
+{
+    QFETCH(Edit, edit);
+    // Numbers that a reader of the preset would not give
+    Stage at({"Input > Transpose", "Input > Output"});
+    at.document.addNewPipe({*pipeFromTypeName("Arpeggiator"), {}, {}}, at.document.index(1, 1),
+                           false);
+    QVERIFY(at.connect());
+    QCOMPARE(at.play("on 60, clock*4"), "on 60");
+    for (const Edit &change : {edit, Edit([](ApiBench &stage) { stage.undo.undo(); }),
+                               Edit([](ApiBench &stage) { stage.undo.redo(); })}) {
+        QCOMPARE(at.change(change), "");
+        QCOMPARE(at.play("clock*12"), "off 60, on 60");
+    }
+}
+
+// The device has not told yet that the modulation wheel has turned the transposition.
+void PlayingDeviceTest::keepsTurnedValues()
+{
+    constexpr pipe_id_t transpose = 2;
+    Stage at({"Input > Transpose > Output"});
+    at.document.mapParameter(transpose, 1, {.parameter = 1});
+    QVERIFY(at.connect());
+    const auto turned = [&] { return int(pipe_get_param(at.onDevice().pipe(transpose), 1)); };
+    at.play("cc 1 71");
+    patch("{'op': 'add', 'path': '/rows/0/pipes/1/parameters/bypass', 'value': true}")(at);
+    QCOMPARE(turned(), 7);
+    at.undo.undo();
+    QCOMPARE(turned(), 7);
+    QTRY_COMPARE(at.difference(), "");
+
+    patch("{'op': 'replace', 'path': '/description', 'value': 'Encore'}")(at);
+    at.play("cc 1 66");
+    QTRY_COMPARE(at.difference(), "");
+    at.undo.undo();
+    QCOMPARE(turned(), 2);
+}
+
+void PlayingDeviceTest::followsAnyPatch()
+{
+    Stage at;
+    QVERIFY(at.connect());
+    for (int seed = 0; seed < 30; ++seed) {
+        // Somebody else's edits of the same preset, as a patch
+        ApiBench other;
+        other.bench.installDocument(at.document.content(), {});
+        RandomEdits edits(other.document, seed);
+        for (int i = edits.below(20); i >= 0; --i)
+            edits.makeOne();
+        unmapUnknownParameters(other);
+        const QJsonObject preset = apiCurrentPreset(other.editor).body["preset"].toObject();
+        const PresetContent before = at.document.content();
+        const ApiReply reply =
+            at.patch("{'op': 'replace', 'path': '/rows', 'value': " +
+                     QJsonDocument(preset["rows"].toArray()).toJson(QJsonDocument::Compact) + '}');
+        QCOMPARE(static_cast<int>(reply.status), 200);
+        const PresetContent after = at.document.content();
+        QCOMPARE(apiCurrentPreset(at.editor).body["preset"].toObject()["rows"], preset["rows"]);
+        QCOMPARE(at.difference(), "");
+        QCOMPARE(pipeline_status_text(MidiPipeline::check(after.store)), "ok");
+        if (!reply.body["wouldChange"].toBool())
+            continue;
+
+        at.undo.undo();
+        QCOMPARE(::difference(at.document.content().store, before.store), "");
+        QCOMPARE(at.difference(), "");
+        at.undo.redo();
+        QCOMPARE(::difference(at.document.content().store, after.store), "");
+        QCOMPARE(at.difference(), "");
+    }
+}
+
+QTEST_MAIN(PlayingDeviceTest)
+#include "playing_device_test.moc"
