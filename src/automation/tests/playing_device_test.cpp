@@ -87,7 +87,18 @@ void PlayingDeviceTest::endsNotes_data()
 {
     QTest::addColumn<Edit>("edit");
     QTest::addColumn<QString>("played"); // while the key is down
+    const Edit removed = [](ApiBench &at) { at.document.removePipe(at.document.index(0, 1)); };
+    const auto moved = [](Cell to) {
+        return [to](ApiBench &at) {
+            at.document.movePipe(at.document.index(0, 1), at.document.index(to));
+        };
+    };
+    const Edit pipeline = [](ApiBench &at) { at.document.removePipe(at.document.index(0, 0)); };
     const QByteArray semitones = "'path': '/rows/0/pipes/1/parameters/semitones'";
+    QTest::newRow("pipe removed") << removed << "off 72";
+    QTest::newRow("pipe moved") << Edit(moved({1, 1})) << "off 72";
+    QTest::newRow("pipe moved in its row") << Edit(moved({0, 3})) << "off 72";
+    QTest::newRow("pipeline removed") << pipeline << "off 72";
     QTest::newRow("octave lower by a patch")
         << patch("{'op': 'replace', " + semitones + ", 'value': 0}") << "off 72";
     QTest::newRow("pipe removed by a patch")

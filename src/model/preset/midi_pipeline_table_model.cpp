@@ -1,5 +1,7 @@
 #include "model/preset/midi_pipeline_table_model.h"
 
+#include "engine/kind_params.h"
+
 #include <algorithm>
 
 namespace {
@@ -196,6 +198,7 @@ StoredPipe MidiPipelineTableModel::removePipeAt(Cell cell)
     const StoredPipe removed{m_pipes->pipe(id), m_mappings->mappingsOfPipe(id), {}};
     for (const MidiMappings::param_info_t &mapping : removed.mappings)
         m_mappings->removeMapping(mapping.slot, mapping.id);
+    m_graph.setParam(id, bypassParam, true); // ends the notes that have passed the pipe
 
     if (cell.column > 0) {
         m_graph.removePipe(id);
