@@ -139,6 +139,13 @@ private slots:
                     const QJsonObject changed = exported(record);
                     if (isSameInAllStates && value != present[key])
                         QVERIFY2(changed != present, qPrintable(key));
+                    // AI clients send it among all the others.
+                    QJsonObject whole = present;
+                    whole[key] = value;
+                    const auto taken =
+                        importPipeParametersJson(state, whole, startsChain, detached);
+                    if (isSameInAllStates && taken) // else it decides what the others can be
+                        QCOMPARE(exported(*taken)[key], changed[key]);
                     const pipe_t again = with(defaultPipe, changed);
                     QCOMPARE(toText(exported(again)), toText(changed));
                     // An entry beyond the degree count reads as "Off", and comes back as that.

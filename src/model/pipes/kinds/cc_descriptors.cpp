@@ -32,6 +32,8 @@ constexpr IntegerCodec fourteenBits(0, 16383);
 constexpr ChoiceCodec resolution(options::ccResolutions), updateMode(options::ccUpdateModes);
 
 constexpr quint32 notMappable = IParam::NotMappable;
+// In JSON it would undo a change of the numbers that it repeats.
+constexpr quint32 repeatsOthers = notMappable | IParam::NotJsonExportable;
 
 // clang-format off
 constexpr ParamSpec resolutionParams[] = {
@@ -44,7 +46,7 @@ constexpr ParamSpec ccParams[] = {
 constexpr ParamSpec nrpnParams[] = {
     {cc_param::msb,         "Param MSB",   "paramMSB",   codecs::sevenBits},
     {cc_param::lsb,         "Param LSB",   "paramLSB",   codecs::sevenBits},
-    {cc_param::bothNumbers, "Param 14bit", "param14bit", fourteenBits, notMappable},
+    {cc_param::bothNumbers, "Param 14bit", "param14bit", fourteenBits, repeatsOthers},
 };
 constexpr ParamSpec boundParams[] = {
     {cc_param::minimum, "Min", "min", fourteenBits, notMappable},
