@@ -350,8 +350,9 @@ void PresetPatchTest::renamesPorts()
 
 void PresetPatchTest::renamesPortsWithoutSnapshot()
 {
-    ApiBench at(split);
-    at.document.mapParameter(2, 74, {.parameter = 60}); // JSON has no name for it.
+    ApiBench at({"Input > Limiter"});
+    // JSON has no word for it.
+    at.document.setPipeParameter(2, at.document.getPipeById(2), limiter_param::source, 9);
     COMPARE_REPLY(apiDocumentSnapshot(at.editor), 503, "{}");
     const ApiReply reply = at.call(
         apiSetPortNames, "{'destination': 'preset', 'portNames': {'inputs': {'USB B': 'Pads'}}}");

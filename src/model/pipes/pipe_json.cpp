@@ -158,9 +158,10 @@ Result<QJsonArray> exportPipeMappingsJson(const pipe_t &pipe,
     std::ranges::sort(mappings, {}, &MidiMappings::param_info_t::id);
     for (const MidiMappings::param_info_t &info : mappings) {
         const QString key = keys[info.mapping.parameter];
-        if (key.isEmpty() || uses[key] != 1)
-            return failed(keyError("Missing or ambiguous mapping machine", key, pipe,
-                                   info.mapping.parameter));
+        if (key.isEmpty()) // Older presets map parameters that the kind no longer has.
+            continue;
+        if (uses[key] != 1)
+            return failed(keyError("Ambiguous mapping machine", key, pipe, info.mapping.parameter));
         exported << mappingToJson(info, key);
     }
     return exported;

@@ -193,8 +193,10 @@ private slots:
         const QHash<QString, ParamIndex> index = paramKeyIndex(pipe, detached);
         for (std::uint8_t param = 0; param <= ParamMapping::maxParameter; ++param) {
             const MidiMappings::param_info_t mapping{{.parameter = param}, 1, 7};
-            if (const Result<QJsonArray> json = exportPipeMappingsJson(pipe, {mapping}, detached))
-                QCOMPARE(index.value(json->at(0)["parameter"].toString(), -1), param);
+            const QJsonArray json = orFail(exportPipeMappingsJson(pipe, {mapping}, detached));
+            QCOMPARE(json.isEmpty(), index.key(param).isEmpty());
+            if (!json.isEmpty())
+                QCOMPARE(index.value(json[0]["parameter"].toString(), -1), param);
         }
     }
 
@@ -317,8 +319,12 @@ private slots:
         QCOMPARE(paramKeyIndex(twice, detached)["CC0Value2"], 10);
         QCOMPARE(paramKeyIndex(twice, detached)["CC0Value"], 9);
 
-        QCOMPARE(failure(exportPipeMappingsJson(twice, {info(1, {.parameter = 60})}, detached)),
-                 "Missing or ambiguous mapping machine key '' [pipe=CC Table, paramIndex=60]");
+        // An old preset can map a parameter that the kind no longer has.
+        QCOMPARE(
+            orFail(exportPipeMappingsJson(
+                       twice, {info(1, {.parameter = 60}), info(2, {.parameter = 0})}, detached))
+                .size(),
+            1);
     }
 
     void describesParameters_data()
