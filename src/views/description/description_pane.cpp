@@ -109,6 +109,7 @@ void DescriptionPane::showDescription()
     if (m_edit->toPlainText() != text)
         m_edit->setPlainText(text);
     m_edit->document()->setModified(false);
+    emit unstoredTextChanged(false); // Qt does not tell it when the text became empty.
 }
 
 void DescriptionPane::setEditing(bool editing)

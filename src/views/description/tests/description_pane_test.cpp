@@ -27,11 +27,14 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     QVERIFY(QTest::qWaitForWindowActive(&pane));
     auto *const edit = pane.findChild<QPlainTextEdit *>("descriptionEdit");
     auto *const view = pane.findChild<QTextBrowser *>("descriptionView");
+    bool isUnstored = false;
+    connect(&pane, &DescriptionPane::unstoredTextChanged, this,
+            [&isUnstored](bool hasUnstoredText) { isUnstored = hasUnstoredText; });
 
     pane.findChild<QToolButton *>("editDescription")->click();
     QVERIFY(edit->hasFocus());
     edit->insertPlainText(QString("x").repeated(1023) + "é");
-    QVERIFY(pane.hasUnstoredText());
+    QVERIFY(pane.hasUnstoredText() && isUnstored);
     QTest::keyClick(edit, Qt::Key_Tab);
 
     QCOMPARE(document.getDescription(), QString("x").repeated(1023));
@@ -39,6 +42,7 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     QVERIFY(edit->isHidden() && view->isVisible());
     undoStack.undo();
     QVERIFY(view->toPlainText().isEmpty());
+    QVERIFY(!isUnstored);
 }
 
 // Its description has no more than the usual bytes.
