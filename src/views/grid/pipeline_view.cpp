@@ -85,6 +85,8 @@ void PipelineView::setDocument(PipelineModel *document, IModelDataProvider *prov
     if (document) {
         connect(document, &PipelineModel::pipeSelectionChanged, this, &PipelineView::selectCell);
         connect(document, &PipelineModel::dataChanged, this, &PipelineView::reportSelectedPipe);
+        connect(document, &PipelineModel::pipeChanged, this,
+                qOverload<const QModelIndex &>(&PipelineView::update)); // its mappings, too
         connect(document, &PipelineModel::rowsInserted, this, &PipelineView::onPresetChanged);
         connect(document, &PipelineModel::rowsRemoved, this, &PipelineView::onPresetChanged);
         connect(document, &PipelineModel::rowsMoved, this, &PipelineView::onPresetChanged);

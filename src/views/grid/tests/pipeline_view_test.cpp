@@ -15,6 +15,7 @@
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPaintEvent>
 #include <QPainter>
 #include <QPushButton>
 #include <QSignalSpy>
@@ -77,6 +78,7 @@ private slots:
     void removesWhatIsSelected();
     void movesByKeys();
     void followsTheDocument();
+    void showsWhatIsMapped();
     void buildsAPipelineFromThePalette();
     void saysWhyAPipeIsRefused();
     void selectsTheCurrentPipe();
@@ -167,6 +169,30 @@ void PipelineViewTest::followsTheDocument()
     QVERIFY(selected.isEmpty());
     preset.view.setDocument(nullptr);
     QVERIFY(!selected.takeLast().first().toModelIndex().isValid());
+}
+
+void PipelineViewTest::showsWhatIsMapped()
+{
+    struct PaintedRegion final : QObject {
+        bool eventFilter(QObject *, QEvent *event) override
+        {
+            if (event->type() == QEvent::Paint)
+                region += static_cast<QPaintEvent *>(event)->region();
+            return false;
+        }
+        QRegion region;
+    };
+    ShownPreset preset({"Input > Transpose"});
+    preset.document.mapParameter(2, 74, {.parameter = 1});
+    QVERIFY(QTest::qWaitForWindowExposed(&preset.view));
+    QCoreApplication::processEvents();
+    PaintedRegion painted;
+    preset.view.viewport()->installEventFilter(&painted);
+    preset.document.clearAllMappings();
+    QTRY_VERIFY(painted.region.contains(preset.place(0, 1)));
+    painted.region = {};
+    preset.undo.undo();
+    QTRY_VERIFY(painted.region.contains(preset.place(0, 1)));
 }
 
 void PipelineViewTest::buildsAPipelineFromThePalette()
