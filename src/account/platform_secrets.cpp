@@ -109,18 +109,31 @@ QByteArray secretOf(SecretItem *item)
     return text.size() <= maxSecretLength ? base64UrlDecodeStrict(text) : QByteArray();
 }
 
+// Some keyrings find nothing while they are locked.
+bool isLocked(GCancellable *cancellable, GError **error)
+{
+    g_autoptr(SecretService) keyring =
+        secret_service_get_sync(SECRET_SERVICE_NONE, cancellable, error);
+    if (!keyring)
+        return false;
+    g_autoptr(SecretCollection) collection = secret_collection_for_alias_sync(
+        keyring, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, cancellable, error);
+    return collection && secret_collection_get_locked(collection);
+}
+
 class PlatformSecrets : public SecretStore
 {
 public:
-    // Reading unlocks nothing, so that a sync in the background never asks for a password.
+    // Reading unlocks nothing, so that a sync in the background never asks for a password. It goes
+    // by the id alone: GNOME's keyring does not find a locked item by the name of its schema.
     Result<QByteArray, SecretFailure> read(const QString &id) override
     {
         QByteArray secret;
         bool isMissing = false;
         const Result<> result = operation(id, [&](auto attributes, auto cancellable, auto error) {
             GList *const items = secret_service_search_sync(
-                nullptr, schema(), attributes, SECRET_SEARCH_LOAD_SECRETS, cancellable, error);
-            isMissing = !items && !*error;
+                nullptr, nullptr, attributes, SECRET_SEARCH_LOAD_SECRETS, cancellable, error);
+            isMissing = !items && !*error && !isLocked(cancellable, error) && !*error;
             if (items)
                 secret = secretOf(SECRET_ITEM(items->data));
             g_list_free_full(items, g_object_unref);

@@ -35,19 +35,20 @@ public:
 
     void setHanging(bool hangs) { kill(pid_t(m_keyring.processId()), hangs ? SIGSTOP : SIGCONT); }
 
-    void restart()
+    // Locked, it is as after a login without a password.
+    void restart(bool isLocked = false)
     {
         stop();
         if (!QTest::qWaitFor(std::not_fn(isServing), 60'000))
             qFatal("The keyring stays on the bus");
-        start();
+        start(isLocked);
     }
 
 private:
-    void start()
+    void start(bool isLocked = false)
     {
-        m_keyring.start("gnome-keyring-daemon",
-                        {"--unlock", "--components=secrets", "--foreground"});
+        m_keyring.start("gnome-keyring-daemon", {isLocked ? "--start" : "--unlock",
+                                                 "--components=secrets", "--foreground"});
         m_keyring.write("test");
         m_keyring.closeWriteChannel();
         if (!QTest::qWaitFor(isServing, 60'000))

@@ -61,6 +61,19 @@ private slots:
         QVERIFY(m_secrets->remove("kept") && m_secrets->read("kept").error().isMissing);
     }
 
+    // A lost key would end the sign-in.
+    void tellsLockedFromLost()
+    {
+        QVERIFY(m_secrets->write("kept", "secret"));
+        m_keyring->restart(true);
+        const auto locked = m_secrets->read("kept"), unknown = m_secrets->read("unknown");
+        m_keyring->restart();
+        QVERIFY(!locked && !locked.error().isMissing);
+        QVERIFY(!unknown && !unknown.error().isMissing);
+        QCOMPARE(m_secrets->read("kept").value_or(""), "secret");
+        QVERIFY(m_secrets->read("unknown").error().isMissing);
+    }
+
     void resumesAfterKill_data()
     {
         QTest::addColumn<QString>("operation");
