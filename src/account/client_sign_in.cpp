@@ -233,10 +233,11 @@ Outcome<> SignIn::createAuthorization()
     for (const char *const member : {"handle", "browserUrl", "logoutCredential", "authFlow"})
         m_pending[member] = answer->value(member);
     const Outcome<> saved = savePending();
-    // Nothing else would ever revoke the installation that the service has begun.
+    // Nothing else would ever revoke the installation that the service has begun. The next try must
+    // start afresh: the service would go on with that same installation.
     if (!saved && m_account.readContext()) {
-        m_account.queueRevocation(m_pending.value("logoutCredential").toString());
-        m_account.save();
+        m_state["logoutCredential"] = m_pending["logoutCredential"];
+        m_account.resetStateForLogout();
     }
     return saved;
 }

@@ -50,7 +50,6 @@ public:
 
     // open_account_outbox.cpp: revocations
 
-    void queueRevocation(const QString &logoutCredential);
     // Keeps nothing of the state but the queued revocations, queues this installation's too, saves,
     // and removes the installation's key.
     Outcome<> resetStateForLogout(const char *failureCode = "storage_error");

@@ -28,11 +28,9 @@ std::optional<QJsonObject> deliver(QJsonObject entry, const Config &config)
     return entry;
 }
 
-} // namespace
-
-void OpenAccount::queueRevocation(const QString &logoutCredential)
+void queueRevocation(QJsonObject &state, const QString &logoutCredential)
 {
-    QJsonArray outbox = context.state.value("logoutOutbox").toArray();
+    QJsonArray outbox = state.value("logoutOutbox").toArray();
     outbox += QJsonObject{
         {"operation",   revokeOperation },
         {"requestId",   randomToken()   },
@@ -41,8 +39,10 @@ void OpenAccount::queueRevocation(const QString &logoutCredential)
         {"attempts",    0               },
         {"nextAttempt", 0               },
     };
-    context.state["logoutOutbox"] = outbox;
+    state["logoutOutbox"] = outbox;
 }
+
+} // namespace
 
 Outcome<> OpenAccount::resetStateForLogout(const char *failureCode)
 {
@@ -50,7 +50,7 @@ Outcome<> OpenAccount::resetStateForLogout(const char *failureCode)
     if (credential.isEmpty())
         credential = object("pendingLogin").value("logoutCredential").toString();
     if (!credential.isEmpty())
-        queueRevocation(credential);
+        queueRevocation(context.state, credential);
     context.state = pick(context.state, {"logoutOutbox"});
     context.state["generation"] = QString::number(context.generation);
 

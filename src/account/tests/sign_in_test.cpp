@@ -161,6 +161,20 @@ private slots:
         QCOMPARE(account.service.liveInstallations(), 1);
     }
 
+    void startsAfreshIfAnAuthorizationWasNotSaved()
+    {
+        TestAccount account;
+        account.service.intercept("authorizations", [&](Reply &) { account.store({}); });
+        QCOMPARE(codeOf(account.signIn()), "storage_error");
+        account.service.restore("authorizations");
+
+        QCOMPARE(told(account.signIn()), "ok");
+        QCOMPARE(told(account.client.syncAccount(false)), "ok");
+        QCOMPARE(account.snapshot()["serverLogoutPending"], false);
+        QCOMPARE(account.service.requests("logout").size(), 1);
+        QCOMPARE(account.service.liveInstallations(), 1);
+    }
+
     void timesOut()
     {
         TestAccount account;
