@@ -6,11 +6,20 @@
 
 namespace {
 
+// Whether the variables of an AppImage are this program's own. Another one, such as a terminal,
+// hands its variables on to the programs that are started in it.
+bool runsFrom(const QString &appDir)
+{
+    const QString root = QFileInfo(appDir).canonicalFilePath();
+    return !root.isEmpty() && QCoreApplication::applicationFilePath().startsWith(root + '/');
+}
+
 // The path of the AppImage that the editor runs from; empty if there is none.
 QString appImage()
 {
-    const QString path = qEnvironmentVariable("APPIMAGE");
-    return QFileInfo(path).isFile() ? path : QString();
+    const QString path = qEnvironmentVariable("APPIMAGE"), appDir = qEnvironmentVariable("APPDIR");
+    const bool isOurs = appDir.isEmpty() || runsFrom(appDir);
+    return isOurs && QFileInfo(path).isFile() ? path : QString();
 }
 
 } // namespace

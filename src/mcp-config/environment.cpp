@@ -17,6 +17,18 @@ std::string executableDir()
     return path.substr(0, path.rfind('/'));
 }
 
+// The AppImage that this program runs from; empty if there is none. Another one, such as a
+// terminal, hands its variables on to the programs that are started in it.
+std::string appImage()
+{
+    const std::string appDir = environmentValue("APPDIR");
+    std::error_code missing;
+    const std::string root = std::filesystem::canonical(appDir, missing);
+    const bool isOurs =
+        appDir.empty() || (!missing && (executableDir() + '/').starts_with(root + '/'));
+    return isOurs ? environmentValue("APPIMAGE") : "";
+}
+
 } // namespace
 
 std::string environmentValue(const std::string &name)
@@ -59,7 +71,7 @@ bool isOnSearchPath(const std::string &program)
 
 LaunchSpecs makeLaunchSpecs()
 {
-    const std::string image = environmentValue("APPIMAGE");
+    const std::string image = appImage();
     const auto launch = [&image](const char *program, const char *optionOfImage) {
         return image.empty() ? LaunchSpec{executableDir() + '/' + program, {}}
                              : LaunchSpec{image, {optionOfImage}};

@@ -113,7 +113,7 @@ private slots:
     {
         createSettings()->clear();
         qputenv("HOME", m_home.emplace().path().toUtf8());
-        for (const char *name : {"PATH", "APPIMAGE", "CODEX_HOME", "COPILOT_HOME",
+        for (const char *name : {"PATH", "APPIMAGE", "APPDIR", "CODEX_HOME", "COPILOT_HOME",
                                  "CLAUDE_CONFIG_DIR", "XDG_CONFIG_HOME", "XDG_DATA_HOME"})
             qunsetenv(name);
         putFile(m_cursorFile = m_home->filePath(".cursor/mcp.json"), "{}");

@@ -71,6 +71,7 @@ private slots:
         const QTemporaryDir folder;
         const QString image = folder.filePath("Zentrix.AppImage");
         qputenv("APPIMAGE", image.toUtf8());
+        qunsetenv("APPDIR");
         QCOMPARE(configuratorArguments({"check"}), QStringList{"check"});
 
         const auto load = [&image](const QByteArray &script, int limitMs = 30'000) {
@@ -85,6 +86,16 @@ private slots:
         QCOMPARE(load("echo out; echo ' why ' >&2; exit 1").error(), "why");
         QCOMPARE(load("echo out; kill -9 $$").error(), "out");
         QVERIFY(!load("exec sleep 600", 200));
+
+        const QString mount = folder.filePath("mount");
+        qputenv("APPDIR", mount.toUtf8()); // of a terminal that has ended
+        QVERIFY(findConfigurator() != image);
+        QDir().mkdir(mount);
+        QVERIFY(findConfigurator() != image);
+        QCOMPARE(configuratorArguments({"check"}), QStringList{"check"});
+        QDir().rmdir(mount);
+        QFile::link(QCoreApplication::applicationDirPath(), mount);
+        QCOMPARE(findConfigurator(), image);
     }
 };
 

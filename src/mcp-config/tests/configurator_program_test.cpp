@@ -84,7 +84,16 @@ private slots:
         QCOMPARE(manual()["zentrix_mcp"].toString(), bin.filePath("zentrix-mcp"));
         QCOMPARE(manual()["zentrix_augury_mcp"].toString(), bin.filePath("zentrix-augury"));
         home.variables["APPIMAGE"] = "/opt/Zentrix";
-        QCOMPARE(manual()["zentrix_mcp"].toArray(), (QJsonArray{"/opt/Zentrix", "--zentrix-mcp"}));
+        const QJsonArray throughImage{"/opt/Zentrix", "--zentrix-mcp"};
+        QCOMPARE(manual()["zentrix_mcp"].toArray(), throughImage);
+
+        home.variables["APPDIR"] = "~/mount"; // at first of a terminal that has ended
+        QCOMPARE(manual()["zentrix_mcp"].toString(), bin.filePath("zentrix-mcp"));
+        QDir(home.path()).mkdir("mount");
+        QCOMPARE(manual()["zentrix_mcp"].toString(), bin.filePath("zentrix-mcp"));
+        QDir(home.path()).rmdir("mount");
+        QFile::link(bin.path(), home.filePath("mount"));
+        QCOMPARE(manual()["zentrix_mcp"].toArray(), throughImage);
     }
 
     void findsClient_data()
