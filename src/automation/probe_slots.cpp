@@ -168,8 +168,11 @@ Result<int, ApiReply> ApiProbeSlots::applyProbeSlotRequestWithoutLease(const QJs
                                "Only helper slots are writable through this endpoint."));
     if (const auto refusal = EditRequest(m_bench.document(), body).refusal())
         return failed(*refusal);
-    const auto filter = changedFilter(m_bench.sync().probeSlot(*slot).filter, body["filter"]);
-    const auto pipe = changedTarget(probedPipe(*slot), body["address"], m_bench.document());
+    const ProbeSlot before = m_bench.sync().probeSlot(*slot);
+    const auto pipe = changedTarget(before.probedPipeId, body["address"], m_bench.document());
+    const bool isReleased = pipe == 0 && before.probedPipeId != 0;
+    const auto filter =
+        changedFilter(isReleased ? pipe_probe_filter_t() : before.filter, body["filter"]);
     if (!filter || !pipe)
         return failed(badRequest(filter ? pipe.error() : filter.error()));
 
@@ -194,13 +197,8 @@ Result<> ApiProbeSlots::point(int slot, pipe_id_t pipe, const pipe_probe_filter_
     return {};
 }
 
-bool ApiProbeSlots::release(int slot)
-{
-    if (!m_bench.sync().setProbedPipeId(slot, 0))
-        return false;
-    m_bench.releaseProbeSlot(slot);
-    return true;
-}
+// The filter goes too, or the slot's next user would miss events.
+bool ApiProbeSlots::release(int slot) { return point(slot, 0, {}).has_value(); }
 
 void ApiProbeSlots::renewProbeLease(int slot)
 {

@@ -340,8 +340,10 @@ void Workbench::releaseProbeSlot(int slot)
 void Workbench::releaseAllProbeSlots()
 {
     for (int slot = 0; slot < probeSlotCount; ++slot) {
-        if (slot != monitorSlot && m_sync.probeSlot(slot).probedPipeId != 0)
+        if (slot != monitorSlot && m_sync.probeSlot(slot).probedPipeId != 0) {
             m_sync.setProbedPipeId(slot, 0);
+            m_sync.setProbeFilter(slot, {});
+        }
         releaseProbeSlot(slot);
     }
 }

@@ -290,7 +290,8 @@ void ApiDeviceTest::readsProbedEvents()
         probes.events(2, 1, 1), 200,
         "{'resumeAfterSeq': '2', 'hasMore': true, 'groups': [{'seq': '2', 'source': "
         "{'direction': 'input', 'midi': {'note': 62}}, 'children': [{'direction': 'output'}]}]}");
-    probes.set(at.body("{'slot': 2, 'address': null}"));
+    COMPARE_REPLY(probes.set(at.body("{'slot': 2, 'address': null}")), 200,
+                  "{'slots': [{}, {}, {'filter': {'incomingChannelMask': 0}}, {}]}");
     COMPARE_REPLY(probes.events(2, 1, 1), 200, "{'active': false, 'latestSeq': '0', 'groups': []}");
 }
 
@@ -316,11 +317,14 @@ void ApiDeviceTest::endsLeases()
     qint64 now = 0;
     ApiProbeSlots probes(at.bench, [&now] { return now; });
     for (const char *const slot : {"1", "2"})
-        probes.set(at.body("{'address': [[0, 1]], 'slot': " + QByteArray(slot) + '}'));
+        probes.set(at.body("{'address': [[0, 1]], 'filter': {'outgoingMask': 1}, 'slot': " +
+                           QByteArray(slot) + '}'));
     now = 100'000;
     probes.set(at.body("{'slot': 2}"));
     now = 180'000;
-    COMPARE_REPLY(probes.list(), 200, "{'slots': [{}, {'active': false}, {'active': true}, {}]}");
+    COMPARE_REPLY(probes.list(), 200,
+                  "{'slots': [{}, {'active': false, 'filter': {'outgoingMask': 0}}, "
+                  "{'active': true, 'filter': {'outgoingMask': 1}}, {}]}");
 
     now = 280'000;
     {

@@ -315,12 +315,13 @@ void WorkbenchTest::stopsProbesOfFormerPreset()
     Bench at;
     QVERIFY(at.takeOver());
     ZentrixSync &sync = at.bench.sync();
-    QVERIFY(sync.setProbedPipeId(2, transpose));
+    QVERIFY(sync.setProbeFilter(2, {.outgoingMask = 1}) && sync.setProbedPipeId(2, transpose));
     at.zentrix.device.with([](auto &memory) { memory.receive(midi_event_t::noteOn(0, 60, 90)); });
     QTRY_VERIFY(!at.bench.probedEvents().slot(2).readSince(0).groups.empty());
 
     at.bench.installDocument(PresetContent(), {});
     QCOMPARE(sync.probeSlot(2).probedPipeId, 0);
+    QCOMPARE(sync.probeSlot(2).filter.outgoingMask, 0u);
     QVERIFY(at.bench.probedEvents().slot(2).readSince(0).groups.empty());
 
     QVERIFY(sync.setProbedPipeId(3, transpose));
