@@ -5,6 +5,7 @@
 #include "automation/document_snapshot.h"
 #include "automation/edit_request.h"
 #include "automation/status_json.h"
+#include "base/finish_editing.h"
 #include "model/files/preset_json_equivalence.h"
 #include "model/files/preset_json_export.h"
 #include "workbench/device_texts.h"
@@ -122,11 +123,11 @@ ApiReply connectTo(ApiEditor &editor, const Zentrix &target, const QJsonObject &
     Workbench &bench = editor.bench;
     if (isConnectedTo(bench, target))
         return Attempt{bench, target, {}}.result(state::alreadyConnected);
-    if (bench.sync().isSynced()) {
-        if (!body["confirmDisconnect"].toBool())
-            return attemptAt(bench, target).result(state::disconnectRequired);
+    if (bench.sync().isSynced() && !body["confirmDisconnect"].toBool())
+        return attemptAt(bench, target).result(state::disconnectRequired);
+    finishEditing(); // From here on the preset may be replaced.
+    if (bench.sync().isSynced())
         bench.leaveDevice();
-    }
     const Attempt attempt = attemptAt(bench, target);
     // While this lives, a lost link is told to the client and not to the user.
     const auto connecting = bench.beginConnecting();

@@ -72,14 +72,25 @@ template <typename Answer> ApiReply withBody(const ApiRequest &request, Answer a
 }
 
 template <ApiReply (*handler)(ApiEditor &, const QJsonObject &)>
-ApiReply edits(ApiRun &run, const ApiRequest &request)
+ApiReply asks(ApiRun &run, const ApiRequest &request)
 {
     return withBody(request, [&run](const QJsonObject &body) {
-        return run.inEditor([body](ApiEditor &editor) {
-            finishEditing(); // What the user is entering comes first, with a revision of its own.
-            return handler(editor, body);
-        });
+        return run.inEditor([body](ApiEditor &editor) { return handler(editor, body); });
     });
+}
+
+// What the user is entering comes first, with a revision of its own.
+template <ApiReply (*handler)(ApiEditor &, const QJsonObject &)>
+ApiReply afterEditing(ApiEditor &editor, const QJsonObject &body)
+{
+    finishEditing();
+    return handler(editor, body);
+}
+
+template <ApiReply (*handler)(ApiEditor &, const QJsonObject &)>
+ApiReply edits(ApiRun &run, const ApiRequest &request)
+{
+    return asks<afterEditing<handler>>(run, request);
 }
 
 template <ApiReply (*handler)(McpSessions &, const QString &id, const QJsonObject &)>
@@ -184,7 +195,7 @@ constexpr Route routes[] = {
     {"POST", "/api/v1/account/augury/renew",          renew,                         NoStore | Unnamed},
     {"GET",  "/api/v1/status",                        status,                        0                },
     {"GET",  "/api/v1/probe-slots",                   reads<apiProbeSlots>,          0                },
-    {"POST", "/api/v1/probe-slots",                   edits<apiSetProbeSlot>,        Reported         },
+    {"POST", "/api/v1/probe-slots",                   asks<apiSetProbeSlot>,         Reported         },
     {"GET",  "/api/v1/probe-events",                  probeEvents,                   0                },
     {"GET",  "/api/v1/current-preset",                reads<apiCurrentPreset>,       0                },
     {"GET",  "/api/v1/mcp-resource-changes",          allChanges,                    Poll             },
@@ -195,8 +206,8 @@ constexpr Route routes[] = {
     {"GET",  "/api/v1/port-names",                    reads<apiPortNames>,           0                },
     {"GET",  "/api/v1/available-devices",             reads<apiAvailableDevices>,    0                },
     {"POST", "/api/v1/apply-preset-patch",            edits<apiApplyPresetPatch>,    Reported         },
-    {"POST", "/api/v1/connect-assessment",            edits<apiConnectAssessment>,   0                },
-    {"POST", "/api/v1/connect",                       edits<apiConnect>,             Reported         },
+    {"POST", "/api/v1/connect-assessment",            asks<apiConnectAssessment>,    0                },
+    {"POST", "/api/v1/connect",                       asks<apiConnect>,              Reported         },
     {"POST", "/api/v1/set-port-names",                edits<apiSetPortNames>,        Reported         },
     {"GET",  "/api/v1/document-snapshot",             reads<apiDocumentSnapshot>,    0                },
     {"GET",  "/api/v1/document-snapshot-with-port-options",

@@ -3,6 +3,7 @@
 #include "automation/port_names_api.h"
 #include "automation/status_json.h"
 #include "automation/tests/api_bench.h"
+#include "base/finish_editing.h"
 #include "testing/eventually.h"
 #include "testing/preset_difference.h"
 #include "testing/simulator/simulated_device.h"
@@ -124,6 +125,9 @@ void ApiDeviceTest::takesPresetRecordForRecord()
     QCOMPARE(at.openPorts(), 0);
     QCOMPARE(at.rows(), "Input > Delay");
 
+    QObject cell;
+    int entriesEnded = 0;
+    onFinishEditing(&cell, [&] { ++entriesEnded; });
     COMPARE_REPLY(
         at.connect(), 200,
         "{'state': 'applied', 'revision': 3, 'connectInProgress': false, "
@@ -134,6 +138,7 @@ void ApiDeviceTest::takesPresetRecordForRecord()
                   "{'connected': true, 'syncStatusName': 'in_sync', 'initialName': true, "
                   "'currentDevice': {'serial': 'ZX-0000001'}}");
     COMPARE_REPLY(at.connect(), 200, "{'state': 'already_connected', 'connected': true}");
+    QCOMPARE(entriesEnded, 1);
 
     at.document.unmapParameter(1, 2);
     QCOMPARE(at.difference(), "");

@@ -1,6 +1,7 @@
 #include "automation/local_api_server.h"
 
 #include "automation/tests/api_bench.h"
+#include "base/finish_editing.h"
 #include "testing/api_client.h"
 #include "testing/recorded_usage.h"
 
@@ -94,6 +95,7 @@ private slots:
     void takesNoBodyForARequest();
     void answers_data();
     void answers();
+    void endsTheUsersEntryOnlyToEdit();
     void survivesLongRangeHeader();
     void renewsCredential();
     void tellsSessionsOfChanges();
@@ -207,6 +209,21 @@ void LocalApiServerTest::answers()
     const ApiClient::Reply reply = at.client.call(path, body);
     QTEST(reply["error"].toString(), "error");
     QTEST(reply.status, "status");
+}
+
+void LocalApiServerTest::endsTheUsersEntryOnlyToEdit()
+{
+    Served at;
+    QObject cell;
+    QString path;
+    QStringList edits;
+    onFinishEditing(&cell, [&] { edits << path; });
+    for (const char *const route : {"connect-assessment", "connect", "probe-slots",
+                                    "apply-preset-patch", "set-port-names", "current-preset"}) {
+        path = route;
+        at.client.call(path, "{}");
+    }
+    QCOMPARE(edits.join(' '), "apply-preset-patch set-port-names");
 }
 
 void LocalApiServerTest::survivesLongRangeHeader()
