@@ -50,10 +50,19 @@ void becomeAsAsked(SimulatedDevice &device, const QCommandLineParser &options)
     device.plug();
 }
 
+// LD_PRELOAD takes a blank for the end of a name, so that the folder stands elsewhere.
+void preloadPorts()
+{
+    QByteArrayList folders{QCoreApplication::applicationDirPath().toLocal8Bit()};
+    if (!qEnvironmentVariableIsEmpty("LD_LIBRARY_PATH"))
+        folders << qgetenv("LD_LIBRARY_PATH");
+    qputenv("LD_LIBRARY_PATH", folders.join(':'));
+    qputenv("LD_PRELOAD", "libsimulated-ports.so");
+}
+
 std::optional<pid_t> start(const QStringList &command)
 {
-    const QString library = QCoreApplication::applicationDirPath() + "/libsimulated-ports.so";
-    qputenv("LD_PRELOAD", library.toLocal8Bit());
+    preloadPorts();
     QList<QByteArray> words;
     for (const QString &word : command)
         words << word.toLocal8Bit();

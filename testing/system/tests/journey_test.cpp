@@ -108,7 +108,8 @@ void JourneyTest::startsTheEditor()
     settings.sync();
 
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert("LD_PRELOAD", QFileInfo("bin/libsimulated-ports.so").absoluteFilePath());
+    environment.insert("LD_PRELOAD", "libsimulated-ports.so"); // a path may have no blank there
+    environment.insert("LD_LIBRARY_PATH", QDir("bin").absolutePath());
     environment.insert("ASAN_OPTIONS", "verify_asan_link_order=0"); // That library comes first.
     m_editor.setProcessEnvironment(environment);
     m_editor.setProcessChannelMode(QProcess::ForwardedChannels);
