@@ -25,9 +25,22 @@ const jsonschema::validation_message &mostSpecific(const jsonschema::validation_
     return *best;
 }
 
-SchemaFailure describe(const jsonschema::validation_message &violation)
+// The validator's own message about an enum names only the wrong value.
+std::string validValues(const jsonschema::validation_message &violation, const Json &schema)
 {
-    return {SchemaFailure::BrokenRule, QString::fromStdString(violation.message()),
+    if (violation.keyword() != "enum")
+        return {};
+    std::string sentence;
+    const std::string rule = violation.schema_location().fragment();
+    for (const Json &value : jsoncons::jsonpointer::get(schema, rule).array_range())
+        sentence += (sentence.empty() ? " Valid are: " : ", ") + value.as<std::string>();
+    return sentence + '.';
+}
+
+SchemaFailure describe(const jsonschema::validation_message &violation, const Json &schema)
+{
+    const std::string message = violation.message() + validValues(violation, schema);
+    return {SchemaFailure::BrokenRule, QString::fromStdString(message),
             QString::fromStdString(violation.keyword()),
             QString::fromStdString(violation.instance_location().string())};
 }
@@ -35,14 +48,15 @@ SchemaFailure describe(const jsonschema::validation_message &violation)
 } // namespace
 
 struct JsonSchema::Compiled {
+    Json text;
     jsonschema::json_schema<Json> schema;
 };
 
 JsonSchema::JsonSchema(const QByteArray &schemaText)
 {
     try {
-        m_compiled = std::make_unique<Compiled>(
-            Compiled{jsonschema::make_json_schema(Json::parse(schemaText.toStdString()))});
+        const Json text = Json::parse(schemaText.toStdString());
+        m_compiled = std::make_unique<Compiled>(Compiled{text, jsonschema::make_json_schema(text)});
     } catch (const std::exception &exception) {
         m_compileError = exception.what();
     }
@@ -60,7 +74,7 @@ Result<void, SchemaFailure> JsonSchema::check(const QByteArray &json) const
         step = SchemaFailure::Validating;
         Result<void, SchemaFailure> result;
         m_compiled->schema.validate(document, [&](const jsonschema::validation_message &violation) {
-            result = failed(describe(mostSpecific(violation)));
+            result = failed(describe(mostSpecific(violation), m_compiled->text));
             return jsonschema::walk_result::abort;
         });
         return result;
