@@ -87,7 +87,7 @@ private:
 Outcome<> SignIn::run()
 {
     if (const Outcome<> prepared = prepare(); !prepared)
-        return prepared;
+        return m_user.cancel ? cancelled() : prepared;
     Outcome<> outcome;
     if (!isBrowserStepOver())
         outcome = runStages(

@@ -222,6 +222,27 @@ private slots:
         QCOMPARE(account.service.requests("logout").size(), 1);
     }
 
+    // Whoever cancels also invalidates what the sign-in has read.
+    void endsQuietlyWhenCancelledEarly()
+    {
+        struct Keyring : MemorySecrets {
+            std::function<void()> beforeWrite;
+            Result<> write(const QString &id, const QByteArray &secret) override
+            {
+                beforeWrite();
+                return MemorySecrets::write(id, secret);
+            }
+        } keyring;
+        TestAccount account{&keyring};
+        std::atomic<bool> cancel = false;
+        keyring.beforeWrite = [&] {
+            cancel = true;
+            QVERIFY(AccountStore(account.config).invalidateContext());
+        };
+        QCOMPARE(codeOf(account.client.login("Studio", cancel, {}, {})), "cancelled");
+        QCOMPARE(keyring.ids(), {});
+    }
+
     void revokesWhatSignOutHasOvertaken_data() { undoesWhenCancelled_data(); }
 
     void revokesWhatSignOutHasOvertaken()
