@@ -178,7 +178,7 @@ std::string removeMember(std::string text, const KeyPath &path)
     if (!member)
         return text;
     size_t from = skipBack(text, member->key, blanks), to = member->end;
-    if (const size_t next = skip(text, to, blanks); holdsAt(text, next, ","))
+    if (const size_t next = skip(text, to, whiteSpace); holdsAt(text, next, ","))
         to = next + 1;
     else
         from = startWithCommaBefore(text, member->key).value_or(from);

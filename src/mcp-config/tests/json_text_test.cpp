@@ -46,6 +46,7 @@ private slots:
         addRow("last", "{'a':0, 'x\\/':[1, {'b':']'}]}", "{'a':0}");
         addRow("whole line", "{\r\n  'x/':1,\r\n  'a':0\r\n}", "{\r\n  'a':0\r\n}");
         addRow("comma first", "{'a':0\r\n  , 'x/':1\r\n}", "{'a':0}");
+        addRow("next comma first", "{'x/':1\r\n  , 'a':0\r\n}", "{ 'a':0\r\n}");
         addRow("comma in a comment", "{\n// a,\n 'x/':1\n}", "{\n// a,\n}");
         addRow("only in a comment", "{/* 'x/':1, */'a':0}", "{/* 'x/':1, */'a':0}");
         addRow("only further down", "{'a':{'x/':1}}", "{'a':{'x/':1}}");
