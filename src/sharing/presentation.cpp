@@ -7,6 +7,7 @@
 #include <QImageReader>
 #include <QSet>
 #include <QTextDocumentFragment>
+#include <QtEndian>
 
 #include <algorithm>
 #include <functional>
@@ -54,13 +55,31 @@ void shorten(QVector<presetgarden::TaxonomyInline> &tags)
         tag.name.truncate(longestName);
 }
 
-bool isSafeToRead(const QImageReader &reader)
+// Without its sign, which says that the rows of a BMP run down. Qt tells the size of a GIF's first
+// frame, and reads its whole screen.
+qint64 pixelCount(const QImageReader &reader, const QByteArray &bytes)
+{
+    const QSize size = reader.size();
+    const qint64 pixels = std::abs(qint64(size.width()) * size.height());
+    if (reader.format() != "gif" || bytes.size() < 10)
+        return pixels;
+    const auto *const screen = bytes.constData() + 6;
+    return std::max<qint64>(pixels, qint64(qFromLittleEndian<quint16>(screen)) *
+                                        qFromLittleEndian<quint16>(screen + 2));
+}
+
+// A few bytes can unpack to gigabytes. Qt unpacks all texts of a PNG when it is asked for the size,
+// and paints the whole picture anew for each scan of a JPEG.
+bool isSafeToRead(const QImageReader &reader, const QByteArray &bytes)
 {
     // No SVG: it can name local files, and take any time to draw.
     const QByteArrayList formats{"png", "jpeg", "gif", "webp", "bmp"};
-    constexpr qint64 mostPixels = 32 << 20; // a few bytes can announce gigabytes
-    return formats.contains(reader.format()) &&
-           qint64(reader.size().width()) * reader.size().height() <= mostPixels;
+    constexpr int mostTexts = 10, mostScans = 100;
+    constexpr qint64 mostPixels = 32 << 20;
+    const QByteArray format = reader.format();
+    return formats.contains(format) && bytes.count("zTXt") + bytes.count("iTXt") <= mostTexts &&
+           (format != "jpeg" || bytes.count("\xFF\xDA") <= mostScans) &&
+           pixelCount(reader, bytes) <= mostPixels;
 }
 
 } // namespace
@@ -83,10 +102,10 @@ void makePlain(presetgarden::Patch &patch)
 
 QImage decodeArtwork(QByteArray bytes)
 {
-    constexpr int longestSide = 1024; // the list keeps the artwork of all its presets
+    constexpr int longestSide = 512; // the list keeps the artwork of all its presets
     QBuffer buffer(&bytes);
     QImageReader reader(&buffer);
-    const QImage image = isSafeToRead(reader) ? reader.read() : QImage();
+    const QImage image = isSafeToRead(reader, bytes) ? reader.read() : QImage();
     if (std::max(image.width(), image.height()) <= longestSide)
         return image;
     return image.scaled(longestSide, longestSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);

@@ -148,19 +148,50 @@ private slots:
         QCOMPARE(thumbnail.pixelColor(159, 159), QColor(Qt::blue));
     }
 
-    void boundsArtwork()
+    void boundsArtwork_data()
     {
-        const auto decodedSize = [](int width, int height, const char *format) {
+        QTest::addColumn<QByteArray>("file");
+        QTest::addColumn<QSize>("size");
+        const auto picture = [](int width, int height, const char *format, int texts = 0) {
             QImage image(width, height, QImage::Format_Mono);
             image.fill(0);
+            for (int i = 0; i < texts; ++i)
+                image.setText(QString::number(i), QString(100, 'a')); // long enough to be packed
             QBuffer file;
             image.save(&file, format);
-            return decodeArtwork(file.data()).size();
+            return file.data();
         };
-        QCOMPARE(decodedSize(4000, 2000, "JPEG"), QSize(1024, 512));
-        QCOMPARE(decodedSize(8000, 8000, "PNG"), QSize(0, 0));
-        QVERIFY(decodeArtwork(R"(<svg width="9" height="9"><rect width="9" height="9"/></svg>)")
-                    .isNull());
+        const auto jpegWithScans = [&](int count) {
+            return picture(9, 9, "JPEG") + QByteArray("\xFF\xDA").repeated(count - 1);
+        };
+        const QSize none(0, 0);
+        const auto gif = [](const QByteArray &screen) {
+            return QByteArray::fromHex("474946383961" + screen +
+                                       "800000ffffff000000"
+                                       "2c00000000010001000002024401003b");
+        };
+        QTest::newRow("GIF") << gif("01000100") << QSize(1, 1);
+        QTest::newRow("GIF with a small frame") << gif("401f401f") << none;
+        QTest::newRow("WebP") << QByteArray::fromHex("524946461c000000574542505650384c0f000000"
+                                                     "2f010000000710fd8ffe0722a2ff0100")
+                              << QSize(2, 1);
+        QTest::newRow("large") << picture(4000, 2000, "JPEG") << QSize(512, 256);
+        QTest::newRow("huge") << picture(8000, 8000, "PNG") << none;
+        QTest::newRow("huge upside down")
+            << picture(8000, 1, "BMP").replace(22, 4, QByteArray::fromHex("c0e0ffff")) << none;
+        QTest::newRow("packed texts") << picture(9, 9, "PNG", 10) << QSize(9, 9);
+        QTest::newRow("too many packed texts") << picture(9, 9, "PNG", 11) << none;
+        QTest::newRow("scans") << jpegWithScans(100) << QSize(9, 9);
+        QTest::newRow("too many scans") << jpegWithScans(101) << none;
+        QTest::newRow("SVG")
+            << QByteArray(R"(<svg width="9" height="9"><rect width="9" height="9"/></svg>)")
+            << none;
+    }
+
+    void boundsArtwork()
+    {
+        QFETCH(QByteArray, file);
+        QTEST(decodeArtwork(file).size(), "size");
     }
 
     void boundsWordsOfCard()
