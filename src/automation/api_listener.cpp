@@ -83,12 +83,14 @@ bool hasBodyOfUnknownSize(const httplib::Request &request)
            (isBodyRead && !request.has_header("Content-Length"));
 }
 
-// A route checks the token after the body was read, and any web page can send bodies.
+// A route checks the token after the body was read, and any web page can send bodies. The library
+// takes minutes to parse a small one that is made of parts.
 bool hasSmallBody(const httplib::Request &request)
 {
     constexpr std::size_t small = 64 << 10;
     const std::string size = request.get_header_value("Content-Length");
-    return !hasBodyOfUnknownSize(request) && std::strtoull(size.c_str(), nullptr, 10) <= small;
+    return !hasBodyOfUnknownSize(request) && !request.is_multipart_form_data() &&
+           std::strtoull(size.c_str(), nullptr, 10) <= small;
 }
 
 void configureRoutes(httplib::Server &server, const std::shared_ptr<ApiRun> &run)

@@ -140,6 +140,8 @@ void LocalApiServerTest::readsNoLargeBodyOfAStranger_data()
     QTest::newRow("in chunks") << QByteArray("Transfer-Encoding: chunked\r\n");
     QTest::newRow("without a length") << QByteArray();
     QTest::newRow("16 MB") << QByteArray("Content-Length: 16000000\r\n");
+    QTest::newRow("in parts") << QByteArray(
+        "Content-Type: multipart/form-data; boundary=a\r\nContent-Length: 100\r\n");
 }
 
 // The answer comes although the body never does.
