@@ -62,14 +62,11 @@ httplib::Request httpRequest(const QUrl &url, const ServiceRequest &request)
 
 httplib::Result send(const QUrl &url, const ServiceRequest &request)
 {
-    const auto client = makeHttpClient(originOf(url).toUtf8(),
-                                       {.connectTimeout = std::min(request.timeout, longestConnect),
-                                        .readTimeout = request.timeout,
-                                        .writeTimeout = request.timeout});
-    if (!client)
-        return {nullptr, httplib::Error::Unknown};
-    client->set_url_encode(false); // a proof names the URL exactly as it is sent
-    return client->send(httpRequest(url, request));
+    const HttpClientOptions options{.connectTimeout = std::min(request.timeout, longestConnect),
+                                    .readTimeout = request.timeout,
+                                    .writeTimeout = request.timeout};
+    const auto longest = options.connectTimeout + options.writeTimeout + options.readTimeout;
+    return httpSend(originOf(url).toUtf8(), httpRequest(url, request), {1 << 20, longest}, options);
 }
 
 std::pair<ServiceResponse, LogReason> readAnswer(const httplib::Result &answer,

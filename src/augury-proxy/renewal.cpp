@@ -16,21 +16,20 @@ namespace {
 using namespace zxaccount;
 using namespace std::chrono_literals;
 
-// Null unless the address is plainly one of this computer.
-std::unique_ptr<httplib::Client> connectToEditor(const QUrl &address)
+// Empty unless the address is plainly one of this computer.
+QByteArray originOfEditor(const QUrl &address)
 {
     if (address.scheme() != "http" || address.host() != "127.0.0.1" || address.port() < 1 ||
         !address.userInfo().isEmpty() || address.hasQuery() || address.hasFragment())
-        return nullptr;
-    return makeHttpClient("http://127.0.0.1:" + QByteArray::number(address.port()),
-                          {.connectTimeout = 2s, .readTimeout = 30s, .writeTimeout = 2s});
+        return {};
+    return "http://127.0.0.1:" + QByteArray::number(address.port());
 }
 
 bool askEditor(const AuguryState &augury, bool force)
 {
     const std::optional<EditorDiscoveryRecord> record = EditorDiscoveryRecord::load();
-    const auto editor = record ? connectToEditor(record->baseUrl) : nullptr;
-    if (!editor)
+    const QByteArray editor = record ? originOfEditor(record->baseUrl) : QByteArray();
+    if (editor.isEmpty())
         return false;
     const QJsonObject expectations{
         {"credentialRevision", QString::number(credentialRevisionOf(augury))},
@@ -38,12 +37,15 @@ bool askEditor(const AuguryState &augury, bool force)
         {"generation",         QString::number(augury.generation)           },
         {"installation",       augury.installation                          },
     };
-    const httplib::Headers headers{
-        {authTokenHeader, record->authToken.toStdString()}
-    };
+    httplib::Request request;
+    request.method = "POST";
+    request.path = "/api/v1/account/augury/renew";
+    request.set_header(authTokenHeader, record->authToken.toStdString());
+    request.set_header("Content-Type", "application/json");
+    request.body = compactJson(expectations).toStdString();
     const httplib::Result reply =
-        editor->Post("/api/v1/account/augury/renew", headers,
-                     compactJson(expectations).toStdString(), "application/json");
+        httpSend(editor, request, {1 << 20, 40s},
+                 {.connectTimeout = 2s, .readTimeout = 30s, .writeTimeout = 2s});
     return reply && reply->status == 200;
 }
 

@@ -1,12 +1,18 @@
 #include "augury-proxy/upstream.h"
 
-#include "augury-proxy/deadline_watcher.h"
 #include "core/http.h"
+
+#include <QScopeGuard>
 
 #include <httplib.h>
 
+#include <condition_variable>
+#include <thread>
+
 namespace mcp_stdio_http {
 namespace {
+
+constexpr std::size_t max_stream_bytes = 4 * max_answer_bytes; // of all events together
 
 // Reads the reply to one message as it arrives, and says at the end what came of it.
 class ReplyReader
@@ -106,24 +112,6 @@ UpstreamResponse ReplyReader::finish()
     return {.ok = true, .messages = std::move(m_messages)};
 }
 
-std::unique_ptr<httplib::Client> make_client(const TransportConfig &config)
-{
-    using std::chrono::milliseconds;
-    const UpstreamEndpoint &endpoint = config.endpoint;
-    const std::string origin =
-        endpoint.scheme + "://" + endpoint.host + ':' + std::to_string(endpoint.port);
-    auto client = makeHttpClient(QByteArray::fromStdString(origin),
-                                 {.caBundle = QByteArray::fromStdString(config.ca_cert_path),
-                                  .connectTimeout = milliseconds(config.connect_timeout_ms),
-                                  .readTimeout = milliseconds(config.read_timeout_ms),
-                                  .writeTimeout = milliseconds(config.write_timeout_ms)});
-    if (client) {
-        client->set_keep_alive(true);
-        client->set_url_encode(false); // a proof names the URL as it is configured
-    }
-    return client;
-}
-
 httplib::Headers request_headers(const TransportConfig &config, const MessageFacts &message,
                                  const Headers &extra)
 {
@@ -137,20 +125,63 @@ httplib::Headers request_headers(const TransportConfig &config, const MessageFac
     return headers;
 }
 
-UpstreamResponse forward_stream(httplib::Client &client, httplib::Request &request,
+HttpLimits limits_of(const ForwardOptions &options)
+{
+    constexpr std::chrono::hours longest_stream(24);
+    const int timeout_ms = std::max(options.response_timeout_ms, options.stream_timeout_ms);
+    const bool has_deadline = options.response_timeout_ms > 0 && options.stream_timeout_ms > 0;
+    return {max_stream_bytes,
+            has_deadline ? std::chrono::milliseconds(timeout_ms) : longest_stream};
+}
+
+// A thread that stops `exchange` after a while, unless it is stopped itself before.
+std::jthread stop_after(int timeout_ms, std::stop_source exchange)
+{
+    return std::jthread([timeout_ms, exchange](const std::stop_token &head_came) mutable {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait_for(
+            lock, head_came, std::chrono::milliseconds(timeout_ms), [] { return false; });
+        if (!head_came.stop_requested())
+            exchange.request_stop();
+    });
+}
+
+UpstreamResponse forward_stream(const TransportConfig &config, httplib::Request &request,
                                 const MessageFacts &message, const ForwardOptions &options)
 {
+    using std::chrono::milliseconds;
+    const UpstreamEndpoint &endpoint = config.endpoint;
+    const std::string origin =
+        endpoint.scheme + "://" + endpoint.host + ':' + std::to_string(endpoint.port);
+
+    std::stop_source exchange;
+    if (options.cancellation)
+        options.cancellation->set_on_cancel([&exchange] { exchange.request_stop(); });
+    const QScopeGuard forget([&options] {
+        if (options.cancellation)
+            options.cancellation->clear_on_cancel();
+    });
+    std::jthread head_timer;
+    if (options.response_timeout_ms > 0)
+        head_timer = stop_after(options.response_timeout_ms, exchange);
+
     ReplyReader reader(message, options);
-    DeadlineWatcher watcher(options, [&] { client.stop(); });
     request.response_handler = [&](const httplib::Response &head) {
         if (is_success(head.status))
-            watcher.on_stream_started();
+            head_timer.request_stop();
         return reader.take_head(head);
     };
     request.content_receiver = [&](const char *bytes, std::size_t size, auto...) {
         return reader.take_chunk({bytes, size});
     };
-    const httplib::Result reply = client.send(request);
+    const httplib::Result reply =
+        httpSend(QByteArray::fromStdString(origin), request, limits_of(options),
+                 {.caBundle = QByteArray::fromStdString(config.ca_cert_path),
+                  .connectTimeout = milliseconds(config.connect_timeout_ms),
+                  .readTimeout = milliseconds(config.read_timeout_ms),
+                  .writeTimeout = milliseconds(config.write_timeout_ms),
+                  .stop = exchange.get_token()});
     // For a 204 the library does not call the response handler.
     if (!reply || (!reader.has_head() && !reader.take_head(*reply)))
         return reader.broken_off();
@@ -175,9 +206,6 @@ UpstreamResponse UpstreamResponse::http_error(std::int64_t status, std::string b
 UpstreamResponse forward_upstream(const TransportConfig &config, const std::string &body,
                                   const ForwardOptions &options)
 {
-    const std::unique_ptr<httplib::Client> client = make_client(config);
-    if (!client)
-        return UpstreamResponse::failure("unsupported upstream URL scheme", "configuration_error");
     if (options.is_cancelled())
         return UpstreamResponse::failure("request cancelled", "cancelled");
 
@@ -187,7 +215,7 @@ UpstreamResponse forward_upstream(const TransportConfig &config, const std::stri
     request.path = config.endpoint.path;
     request.headers = request_headers(config, message, options.headers);
     request.body = body;
-    return forward_stream(*client, request, message, options);
+    return forward_stream(config, request, message, options);
 }
 
 } // namespace mcp_stdio_http

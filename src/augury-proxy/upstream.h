@@ -8,8 +8,8 @@
 
 namespace mcp_stdio_http {
 
-// Both deadlines count from the start of the request; below 1 there is none. The handlers run on
-// the thread that forwards, and abort the exchange by answering false.
+// Both deadlines count from the start of the request; below 1 there is none but that of a day. The
+// handlers run on the thread that forwards, and abort the exchange by answering false.
 struct ForwardOptions {
     bool raw_response = false;   // hand back the body of a 2xx reply unread
     int response_timeout_ms = 0; // until a 2xx head has come

@@ -1,5 +1,7 @@
 #include "core/http.h"
 
+#include "core/http_guard.h"
+
 #include <QDir>
 #include <QFileInfo>
 #include <QUrl>
@@ -60,50 +62,9 @@ QByteArray resolve(const QByteArray &url, const QByteArray &location)
     return from.resolved(to).toEncoded();
 }
 
-struct Answer {
-    httplib::Result result;
-    QByteArray location; // of a redirect, whose body nobody reads
-};
-
-Answer getOnce(const QByteArray &url, httplib::Request request, const HttpClientOptions &options)
-{
-    const auto [origin, target] = addressOf(url);
-    const std::unique_ptr<httplib::Client> client = makeHttpClient(origin, options);
-    if (!client)
-        return {httplib::Result(nullptr, httplib::Error::Unknown), ""};
-    client->set_url_encode(false);
-    request.method = "GET";
-    request.path = target.toStdString();
-
-    QByteArray location;
-    const auto goesOn = std::move(request.response_handler);
-    request.response_handler = [&](const httplib::Response &response) {
-        if (goesOn && !goesOn(response))
-            return false;
-        if (response.status / 100 == 3)
-            location = locationOf(response);
-        return location.isEmpty();
-    };
-    httplib::Result result = client->send(request);
-    return {std::move(result), location};
-}
-
-} // namespace
-
-QByteArray caBundlePath()
-{
-    static const QByteArray path = findCaBundle();
-    return path;
-}
-
-QByteArray makeUserAgent(QByteArray application, const QByteArray &version,
-                         const QByteArray &organization)
-{
-    return application.replace('/', '_') + '/' + version + " ['" + organization + "'] Linux x64";
-}
-
-std::unique_ptr<httplib::Client> makeHttpClient(const QByteArray &origin,
-                                                const HttpClientOptions &options)
+// Null for any other address than one of HTTP or HTTPS.
+std::unique_ptr<httplib::Client> makeClient(const QByteArray &origin,
+                                            const HttpClientOptions &options)
 {
     if (!origin.startsWith("http://") && !origin.startsWith("https://"))
         return nullptr;
@@ -123,16 +84,109 @@ std::unique_ptr<httplib::Client> makeHttpClient(const QByteArray &origin,
     client->set_connection_timeout(options.connectTimeout);
     client->set_read_timeout(options.readTimeout);
     client->set_write_timeout(options.writeTimeout);
-    client->set_socket_options(options.onSocket);
+    client->set_url_encode(false);
     return client;
 }
 
-httplib::Result httpGet(QByteArray url, const httplib::Request &request,
+// The library asks a provider for the body only when the connection stands.
+void sendBodyIf(const std::function<bool()> &maySend, httplib::Request &request)
+{
+    request.content_length_ = request.body.size();
+    request.content_provider_ =
+        [&maySend, body = std::exchange(request.body, {})](std::size_t offset, std::size_t length,
+                                                           httplib::DataSink &sink) {
+            return maySend() && sink.write(body.data() + offset, length);
+        };
+}
+
+struct Answer {
+    httplib::Result result;
+    QByteArray location; // of a redirect, whose body nobody reads
+};
+
+Answer getOnce(const QByteArray &url, httplib::Request request, const HttpLimits &limits,
+               const HttpClientOptions &options)
+{
+    const auto [origin, target] = addressOf(url);
+    request.method = "GET";
+    request.path = target.toStdString();
+
+    QByteArray location;
+    const auto goesOn = std::move(request.response_handler);
+    request.response_handler = [&](const httplib::Response &response) {
+        if (goesOn && !goesOn(response))
+            return false;
+        if (response.status / 100 == 3)
+            location = locationOf(response);
+        return location.isEmpty();
+    };
+    httplib::Result result = httpSend(origin, std::move(request), limits, options);
+    return {std::move(result), location};
+}
+
+} // namespace
+
+QByteArray caBundlePath()
+{
+    static const QByteArray path = findCaBundle();
+    return path;
+}
+
+QByteArray makeUserAgent(QByteArray application, const QByteArray &version,
+                         const QByteArray &organization)
+{
+    return application.replace('/', '_') + '/' + version + " ['" + organization + "'] Linux x64";
+}
+
+httplib::Result httpSend(const QByteArray &origin, httplib::Request request,
+                         const HttpLimits &limits, const HttpClientOptions &options)
+{
+    constexpr std::uint64_t largestHead = 1 << 20;
+    if (options.stop.stop_requested())
+        return {nullptr, httplib::Error::Canceled};
+    const std::unique_ptr<httplib::Client> client = makeClient(origin, options);
+    if (!client)
+        return {nullptr, httplib::Error::Unknown};
+    HttpGuard guard(largestHead, limits.end, options.stop);
+    client->set_socket_options([&guard](int socket) { guard.watch(socket); });
+    if (options.maySend)
+        sendBodyIf(options.maySend, request);
+
+    request.response_handler =
+        [&, goesOn = std::move(request.response_handler)](const httplib::Response &head) {
+            guard.allow(largestHead + 2 * limits.bytes); // chunks and encryption have a cost, too
+            const std::string length = head.get_header_value("Content-Length");
+            return (!goesOn || goesOn(head)) &&
+                   std::strtoull(length.c_str(), nullptr, 10) <= limits.bytes;
+        };
+    std::string body;
+    request.content_receiver = [&body, left = limits.bytes,
+                                receive = std::move(request.content_receiver)](
+                                   const char *bytes, std::size_t size, auto... progress) mutable {
+        if (size > left)
+            return false;
+        left -= size;
+        if (receive)
+            return receive(bytes, size, progress...);
+        body.append(bytes, size);
+        return true;
+    };
+
+    httplib::Result result = client->send(request);
+    if (guard.hasBroken())
+        return {nullptr,
+                options.stop.stop_requested() ? httplib::Error::Canceled : httplib::Error::Read};
+    if (result)
+        result->body = std::move(body);
+    return result;
+}
+
+httplib::Result httpGet(QByteArray url, const httplib::Request &request, const HttpLimits &limits,
                         const HttpClientOptions &options)
 {
     constexpr int maxRedirects = 20;
     for (int redirects = 0; redirects <= maxRedirects; ++redirects) {
-        auto [result, location] = getOnce(url, request, options);
+        auto [result, location] = getOnce(url, request, limits, options);
         if (result)
             result->location = url.toStdString();
         if (location.isEmpty())

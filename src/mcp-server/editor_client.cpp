@@ -13,6 +13,7 @@
 namespace {
 
 constexpr std::chrono::seconds connectTimeout{2};
+constexpr std::size_t largestReply = 64 << 20; // bytes
 constexpr int httpOk = 200;
 constexpr char noEditor[] = "No running Zentrix Editor detected.";
 
@@ -42,16 +43,21 @@ Reply mapEditorReply(HttpMethod method, int status, const QByteArray &body)
 Reply exchange(const QString &baseUrl, const EditorRequest &request,
                const httplib::Headers &headers)
 {
-    const auto client =
-        makeHttpClient(loopbackOrigin(baseUrl).value_or(""),
-                       {.connectTimeout = connectTimeout, .readTimeout = request.readTimeout});
-    if (!client)
+    const std::optional<QByteArray> origin = loopbackOrigin(baseUrl);
+    if (!origin)
         return failed(Failure{"The editor's address is not a local one."});
-    const std::string path = request.path.toStdString();
+    httplib::Request http;
+    http.method = request.method == Get ? "GET" : "POST";
+    http.path = request.path.toStdString();
+    http.headers = headers;
+    if (request.method == Post) {
+        http.set_header("Content-Type", "application/json");
+        http.body = compactJson(request.body).toStdString();
+    }
+    // The editor works on its answer for as long as it may, and then sends it at once.
     const httplib::Result response =
-        request.method == Get ? client->Get(path, headers)
-                              : client->Post(path, headers, compactJson(request.body).toStdString(),
-                                             "application/json");
+        httpSend(*origin, http, {largestReply, 2 * request.readTimeout},
+                 {.connectTimeout = connectTimeout, .readTimeout = request.readTimeout});
     if (!response)
         return failed(Failure{QString("HTTP request failed (%1).").arg(int(response.error()))});
     return mapEditorReply(request.method, response->status,

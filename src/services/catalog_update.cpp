@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr qint64 maxSize = 64 * 1024 * 1024;
+constexpr std::size_t maxSize = 64 * 1024 * 1024;
+constexpr std::chrono::hours longestDownload(1); // it can be cancelled
 
 QString title() { return CatalogUpdate::tr("Update CC NRPN Database"); }
 
@@ -80,10 +81,8 @@ std::optional<WebResponse> CatalogUpdate::download(const QDateTime &installedRel
     progress.setAutoReset(false);
     progress.setValue(0);
 
-    WebGetTask task({.url = m_location,
-                     .maxSize = maxSize,
-                     .modifiedSince = installedRelease,
-                     .catalogDownload = true});
+    WebGetTask task(
+        {.url = m_location, .modifiedSince = installedRelease, .catalogDownload = true});
     connect(&task, &WebGetTask::progressMaximumChanged, &progress, [&progress](int size) {
         progress.setLabelText(tr("Downloading CC NRPN definitions..."));
         progress.setMaximum(size);
@@ -94,9 +93,9 @@ std::optional<WebResponse> CatalogUpdate::download(const QDateTime &installedRel
 
     QAction &command = m_host.commands.action("actionUpdateParameterDatabase");
     command.setEnabled(false);
-    const WebResponse response = task.run();
+    const std::optional<WebResponse> response = task.run({maxSize, longestDownload});
     command.setEnabled(true);
-    return progress.wasCanceled() ? std::nullopt : std::optional(response);
+    return response;
 }
 
 CatalogUpdate::Outcome CatalogUpdate::takeOver(const std::optional<WebResponse> &response)

@@ -17,6 +17,7 @@
 namespace {
 
 constexpr char noOfferedVersion[] = "offline";
+constexpr int cancelled = 7; // as usage events tell it
 
 QString describe(const ZentrixFlasher::Outcome &outcome)
 {
@@ -43,13 +44,14 @@ void endLinkIfDead(ZentrixSync &sync)
         sync.requestValue(BoxComValue::Model);
 }
 
-WebResponse download(const QUrl &url, QProgressDialog &progress)
+// Nothing when the program ends.
+std::optional<WebResponse> download(const QUrl &url, QProgressDialog &progress)
 {
     WebGetTask task({url});
     QObject::connect(&task, &WebGetTask::progressMaximumChanged, &progress,
                      &QProgressDialog::setMaximum);
     QObject::connect(&task, &WebGetTask::progressChanged, &progress, &QProgressDialog::setValue);
-    return task.run();
+    return task.run({16 << 20, std::chrono::minutes(10)});
 }
 
 } // namespace
@@ -58,7 +60,7 @@ WebResponse download(const QUrl &url, QProgressDialog &progress)
 struct FirmwareCommands::Update {
     enum Stage { Downloading, CheckingDigest, Flashing } stage; // as usage events tell it
     int error;
-    QString message;
+    QString message; // for the user, unless they have cancelled
     ZentrixFlasher::Outcome flashed = {};
 };
 
@@ -102,7 +104,7 @@ void FirmwareCommands::performAutomaticFirmwareUpdate(const online_version_t &re
     recordStart(Automatic, release.version, release.url);
     const Update update = downloadAndFlash(release);
     recordDone(Automatic, update.stage, update.error, update.flashed);
-    if (update.error != 0)
+    if (update.error != 0 && !update.message.isEmpty())
         QMessageBox::critical(&m_host.window, tr("Error!"), update.message);
 }
 
@@ -110,14 +112,16 @@ FirmwareCommands::Update FirmwareCommands::downloadAndFlash(const online_version
 {
     const auto connecting = m_host.bench.beginConnecting();
     FirmwareProgress progress(tr("Downloading firmware..."), m_host.window);
-    const WebResponse file = download(release.url, progress);
-    if (file.status != WebResponse::Success)
-        return {Update::Downloading, file.status,
-                tr("Firmware download failed with error %1!").arg(file.status)};
-    if (QCryptographicHash::hash(file.body, QCryptographicHash::Sha256).toHex() != release.sha256)
+    const std::optional<WebResponse> file = download(release.url, progress);
+    if (!file)
+        return {Update::Downloading, cancelled, {}};
+    if (file->status != WebResponse::Success)
+        return {Update::Downloading, file->status,
+                tr("Firmware download failed with error %1!").arg(file->status)};
+    if (QCryptographicHash::hash(file->body, QCryptographicHash::Sha256).toHex() != release.sha256)
         return {Update::CheckingDigest, 1,
                 tr("Firmware validity check failed with error %1!").arg(1)};
-    const ZentrixFlasher::Outcome outcome = runFlasher(file.body, progress);
+    const ZentrixFlasher::Outcome outcome = runFlasher(file->body, progress);
     return {Update::Flashing, outcome.code, describe(outcome), outcome};
 }
 

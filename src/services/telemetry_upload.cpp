@@ -49,14 +49,13 @@ bool post(const QByteArray &body, const QByteArray &collector,
     // Not makeUserAgent(): the collector gets blanks around the slash.
     const QByteArray userAgent =
         QByteArray("ZentrixEditor / ") + product::version + " ['Vornik'] Linux x64";
-    const std::unique_ptr<httplib::Client> client = makeHttpClient(collector, {userAgent});
-    if (!client)
-        return false;
-    const auto writeBody = [&](std::size_t offset, std::size_t length, httplib::DataSink &sink) {
-        return isInTime() && sink.write(body.constData() + offset, length);
-    };
-    const httplib::Result result =
-        client->Post("/zentrix/telemetry/v1/", body.size(), writeBody, "application/octet-stream");
+    httplib::Request request;
+    request.method = "POST";
+    request.path = "/zentrix/telemetry/v1/";
+    request.set_header("Content-Type", "application/octet-stream");
+    request.body = body.toStdString();
+    const httplib::Result result = httpSend(collector, request, {1 << 20, std::chrono::minutes(1)},
+                                            {.userAgent = userAgent, .maySend = isInTime});
     return result && result->status == 200;
 }
 

@@ -97,17 +97,17 @@ bool UpdateCheck::offerRequiredUpdate(const ZentrixSync::ConnectResult &refusal)
 
 bool UpdateCheck::runUpdateCheck(Report report)
 {
-    const WebResponse response = downloadFeed(report);
-    if (response.status == WebResponse::Cancelled)
+    const std::optional<WebResponse> response = downloadFeed(report);
+    if (!response)
         return true;
     std::optional<NewsFeed> feed =
-        parseSignedNewsFeed(response.body, m_source.key, FeedCheck::SignatureAndSchema);
+        parseSignedNewsFeed(response->body, m_source.key, FeedCheck::SignatureAndSchema);
     if (!feed) {
         if (report == Report::Everything)
-            showFailure(response.status);
+            showFailure(response->status);
         return false;
     }
-    storedFeed.set(response.body);
+    storedFeed.set(response->body);
     m_storedFeed = std::move(feed);
     setLatestMessage(m_storedFeed->message);
     showUnreadMessage();
@@ -115,7 +115,7 @@ bool UpdateCheck::runUpdateCheck(Report report)
 }
 
 // The user may work on meanwhile, and sees nothing of a check that they have not asked for.
-WebResponse UpdateCheck::downloadFeed(Report report) const
+std::optional<WebResponse> UpdateCheck::downloadFeed(Report report) const
 {
     SizedProgressDialog progress(tr("Checking for Updates..."), tr("Cancel"), 0, 0, &m_host.window,
                                  SizedProgressDialog::withoutCloseButton);
@@ -131,7 +131,7 @@ WebResponse UpdateCheck::downloadFeed(Report report) const
 
     QAction &command = m_host.commands.action("actionCheckForUpdates");
     command.setEnabled(false);
-    const WebResponse response = task.run();
+    const std::optional<WebResponse> response = task.run({16 << 20, std::chrono::minutes(1)});
     command.setEnabled(true);
     return response;
 }

@@ -45,7 +45,7 @@ private:
     };
 
     bool runUpdateCheck(Report report); // true: the user has seen an answer, or has cancelled
-    WebResponse downloadFeed(Report report) const;
+    std::optional<WebResponse> downloadFeed(Report report) const; // nothing when cancelled
     bool reportLatestVersions(Report report);
     void checkFirmwareForUpdates();
     bool tellOfUpdate(const Installed &program, Report report, bool required = false);

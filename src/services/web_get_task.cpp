@@ -33,32 +33,32 @@ bool isWorthRetrying(const httplib::Result &result)
 class Transfer
 {
 public:
-    Transfer(WebRequest request, QFutureInterface<WebResponse> download)
-        : m_request(std::move(request)), m_download(std::move(download))
+    Transfer(WebRequest request, const HttpLimits &limits, std::stop_token stop,
+             QFutureInterface<WebResponse> download)
+        : m_request(std::move(request)), m_limits(limits), m_stop(std::move(stop)),
+          m_download(std::move(download))
     {}
 
     void run()
     {
         m_response.status = fetch();
-        if (m_response.status != WebResponse::Success)
-            m_response.body.clear();
         m_download.reportFinished(&m_response);
     }
 
 private:
     int fetch()
     {
-        if (m_download.isCanceled())
-            return WebResponse::Cancelled;
-
         httplib::Result result = get();
-        if (m_request.catalogDownload && isWorthRetrying(result) && !m_download.isCanceled())
+        if (m_request.catalogDownload && isWorthRetrying(result))
             result = get();
         if (m_response.notModified)
             return WebResponse::Success;
         if (!result)
             return static_cast<int>(result.error());
-        return isSuccess(*result) ? WebResponse::Success : result->status;
+        if (!isSuccess(*result))
+            return result->status;
+        m_response.body = QByteArray::fromStdString(result->body);
+        return WebResponse::Success;
     }
 
     httplib::Result get()
@@ -68,25 +68,21 @@ private:
         if (m_request.catalogDownload)
             request.set_header("Cache-Control", "no-cache");
         request.response_handler = std::bind_front(&Transfer::onResponse, this);
-        request.content_receiver = [this](const char *bytes, std::size_t size, auto...) {
-            return onContent(bytes, size);
-        };
         request.progress = std::bind_front(&Transfer::onProgress, this);
 
-        HttpClientOptions options;
-        options.userAgent = makeUserAgent("Zentrix Editor", product::version, "Vornik");
-        if (m_request.maxSize != 0)
-            options.readTimeout = std::chrono::seconds(15);
-        httplib::Result result = httpGet(m_request.url.toEncoded(), request, options);
+        httplib::Result result =
+            httpGet(m_request.url.toEncoded(), request, m_limits,
+                    {.userAgent = makeUserAgent("Zentrix Editor", product::version, "Vornik"),
+                     .readTimeout = std::chrono::seconds(15),
+                     .stop = m_stop});
         if (m_request.catalogDownload && result && result->status == forbidden)
             logRefusal(*result);
         return result;
     }
 
-    // These three say whether the transfer goes on.
+    // These two say whether the transfer goes on.
     bool onResponse(const httplib::Response &response)
     {
-        m_response.body.clear();
         m_isBodyWanted = isSuccess(response);
         if (m_isBodyWanted) {
             const QDateTime modified = parseHttpDate(header(response, "Last-Modified"));
@@ -94,33 +90,17 @@ private:
             m_response.notModified = m_request.modifiedSince.isValid() && modified.isValid() &&
                                      m_request.modifiedSince >= modified;
         }
-        return !m_download.isCanceled() && !m_response.notModified;
-    }
-
-    bool onContent(const char *bytes, std::size_t size)
-    {
-        if (!mayReceive(m_response.body.size() + size))
-            return false;
-        m_response.body.append(bytes, static_cast<int>(size));
-        return true;
+        return !m_response.notModified;
     }
 
     bool onProgress(quint64 received, quint64 total)
     {
-        if (!mayReceive(total))
-            return false;
         if (m_isBodyWanted && total != 0) {
             if (m_download.progressMaximum() == 0)
                 m_download.setProgressRange(0, static_cast<int>(total));
             m_download.setProgressValue(static_cast<int>(received));
         }
         return true;
-    }
-
-    bool mayReceive(quint64 size) const
-    {
-        const quint64 limit = m_request.maxSize != 0 ? m_request.maxSize : INT_MAX;
-        return !m_download.isCanceled() && size <= limit;
     }
 
     // Logs the ids by which the support of the hosting service finds a request.
@@ -136,6 +116,8 @@ private:
     }
 
     const WebRequest m_request;
+    const HttpLimits m_limits;
+    const std::stop_token m_stop;
     QFutureInterface<WebResponse> m_download;
     WebResponse m_response;
     bool m_isBodyWanted = false;
@@ -145,7 +127,7 @@ private:
 
 WebGetTask::WebGetTask(WebRequest request) : m_request(std::move(request)) {}
 
-WebResponse WebGetTask::run()
+std::optional<WebResponse> WebGetTask::run(const HttpLimits &limits)
 {
     using Watcher = QFutureWatcher<WebResponse>;
     QEventLoop loop;
@@ -156,19 +138,25 @@ WebResponse WebGetTask::run()
     connect(&watcher, &Watcher::progressRangeChanged, this, &WebGetTask::reportSize);
     connect(&watcher, &Watcher::progressValueChanged, this, &WebGetTask::reportProgress);
     if (m_download.isCanceled())
-        return {WebResponse::Cancelled};
+        return {};
 
     m_download.reportStarted();
     watcher.setFuture(m_download.future());
     QThreadPool::globalInstance()->start(
-        [transfer = Transfer(m_request, m_download)]() mutable { transfer.run(); });
+        [transfer = Transfer(m_request, limits, m_transfer.get_token(), m_download)]() mutable {
+            transfer.run();
+        });
     loop.exec();
     if (!m_download.isFinished()) // the loop ends with the program, too
         cancel();
-    return m_download.isCanceled() ? WebResponse{WebResponse::Cancelled} : watcher.result();
+    return m_download.isCanceled() ? std::nullopt : std::optional(watcher.result());
 }
 
-void WebGetTask::cancel() { m_download.cancel(); }
+void WebGetTask::cancel()
+{
+    m_download.cancel();
+    m_transfer.request_stop();
+}
 
 void WebGetTask::reportSize(int, int maximum)
 {

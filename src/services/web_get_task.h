@@ -1,21 +1,23 @@
 #pragma once
 
+#include "core/http.h"
+
 #include <QDateTime>
 #include <QFutureWatcher>
 #include <QUrl>
 
+#include <optional>
+
 struct WebRequest {
     QUrl url;
-    qint64 maxSize = 0;           // of the body; 0: any
     QDateTime modifiedSince = {}; // when valid, only a newer file is downloaded
     bool catalogDownload = false; // goes past caches, and asks once more after a 403
 };
 
 struct WebResponse {
-    // Other numbers below 100 are errors of the HTTP library; from 100 on, the server's status.
-    enum Status { Success = 0, Cancelled = 7 };
+    static constexpr int Success = 0;
 
-    int status = Success; // a body above the largest size counts as cancelled
+    int status = Success; // below 100 an error of the HTTP library; from there on, the server's
     QByteArray body = {};
     QDateTime lastModified = {};
     bool notModified = false; // a success without a body
@@ -29,9 +31,10 @@ class WebGetTask : public QObject
 public:
     explicit WebGetTask(WebRequest request);
 
-    // Returns when the download is over. Only once for each task.
-    WebResponse run();
-    // run() returns at once; the transfer ends by itself and reports to nobody.
+    // Returns when the download is over, and nothing when it was cancelled. Only once for each
+    // task.
+    std::optional<WebResponse> run(const HttpLimits &limits);
+    // run() returns at once; the transfer ends soon after and reports to nobody.
     void cancel();
 
 signals:
@@ -46,5 +49,6 @@ private:
 
     const WebRequest m_request;
     QFutureInterface<WebResponse> m_download;
+    std::stop_source m_transfer;
     bool m_isReporting = false;
 };

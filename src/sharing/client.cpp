@@ -44,17 +44,20 @@ Answer<> Client::init(const QByteArray &caBundlePath, const std::stop_token &sto
 Answer<QVector<Taxonomy>> Client::fetchTaxonomy(const QByteArray &list,
                                                 const std::stop_token &stop) const
 {
-    const Answer<Response> first = m_connection.getList(taxonomyPagePath(list, 1), stop);
+    HttpLimits limits = usualLimits(); // however many pages there are
+    const Answer<Response> first = m_connection.getList(taxonomyPagePath(list, 1), limits, stop);
     if (!first)
         return failed(first.error());
     if (*first->total == 0 || *first->totalPages == 0)
         return failed(RESULT_INVALID);
 
     QVector<Taxonomy> entries = parseTaxonomyPage(first->body);
+    limits.bytes -= first->body.size();
     for (quint64 page = 2; page <= *first->totalPages; ++page) {
-        const auto next = m_connection.get(taxonomyPagePath(list, page), stop);
+        const auto next = m_connection.get(taxonomyPagePath(list, page), limits, stop);
         if (!next || next->status != 200)
             return failed(RESULT_REQUEST_FAILED);
+        limits.bytes -= next->body.size();
         const QVector<Taxonomy> more = parseTaxonomyPage(next->body);
         entries += more;
         if (more.isEmpty() || quint64(entries.size()) > *first->total)
@@ -74,7 +77,8 @@ qint32 Client::platformId(const QString &name) const
 
 Answer<PatchExtended> Client::fetchPatch(const Patch &listed, const std::stop_token &stop) const
 {
-    const std::optional<Response> response = m_connection.get(patchPath(listed.id), stop);
+    const std::optional<Response> response =
+        m_connection.get(patchPath(listed.id), usualLimits(), stop);
     if (!response || response->status != 200)
         return failed(RESULT_REQUEST_FAILED);
     return parsePatchDetails(response->body, listed);
@@ -84,7 +88,8 @@ Answer<QByteArray> Client::download(const QByteArray &url, const std::stop_token
 {
     if (!url.startsWith(m_connection.origin + '/'))
         return failed(RESULT_INVALID);
-    const auto response = m_connection.get(url.mid(m_connection.origin.size()), stop);
+    const auto response =
+        m_connection.get(url.mid(m_connection.origin.size()), usualLimits(), stop);
     if (!response)
         return failed(RESULT_NO_RESPONSE);
     if (response->status == 404)

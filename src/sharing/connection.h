@@ -1,10 +1,9 @@
 #pragma once
 
+#include "core/http.h"
 #include "sharing/result_code.h"
 
-#include <chrono>
 #include <optional>
-#include <stop_token>
 
 namespace presetgarden {
 
@@ -18,13 +17,17 @@ struct Response {
 // so copies may be used on any threads.
 struct Connection {
     QByteArray origin, userAgent, caBundle;
-    std::chrono::milliseconds timeLimit = std::chrono::seconds(60); // of a request, with redirects
 
-    // Blocks. None when no answer came, or one too large or too slow to be meant, or as soon as
-    // another thread asks to stop.
-    std::optional<Response> get(const QByteArray &target, const std::stop_token &stop) const;
+    // Blocks. None when no answer came, or one that breaks a limit, or as soon as another thread
+    // asks to stop.
+    std::optional<Response> get(const QByteArray &target, const HttpLimits &limits,
+                                const std::stop_token &stop) const;
     // An answer with status 200 and both paging headers.
-    Answer<Response> getList(const QByteArray &target, const std::stop_token &stop) const;
+    Answer<Response> getList(const QByteArray &target, const HttpLimits &limits,
+                             const std::stop_token &stop) const;
 };
+
+// For one answer, or for all pages of a list that is wanted whole.
+inline HttpLimits usualLimits() { return {16 << 20, std::chrono::seconds(60)}; }
 
 } // namespace presetgarden

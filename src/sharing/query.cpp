@@ -13,8 +13,8 @@ Answer<QVector<Patch>> Query::fetchNext(const std::stop_token &stop)
     if (m_totalPages != 0 && !hasMore())
         return {};
 
-    const Answer<Response> page =
-        m_connection.getList(m_listPath + "&page=" + QByteArray::number(m_page), stop);
+    const Answer<Response> page = m_connection.getList(
+        m_listPath + "&page=" + QByteArray::number(m_page), usualLimits(), stop);
     if (!page)
         return failed(page.error());
     if ((*page->total == 0) != (*page->totalPages == 0))

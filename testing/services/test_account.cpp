@@ -12,8 +12,11 @@ namespace {
 QString visit(const QString &url)
 {
     const QByteArray origin = QUrl(url).toEncoded(QUrl::RemovePath | QUrl::RemoveQuery);
-    const auto browser = makeHttpClient(origin, {.readTimeout = std::chrono::seconds(100)});
-    const httplib::Result page = browser->Get(url.mid(origin.size()).toStdString());
+    httplib::Request request;
+    request.method = "GET";
+    request.path = url.mid(origin.size()).toStdString();
+    const httplib::Result page = httpSend(origin, request, {1 << 20, std::chrono::minutes(10)},
+                                          {.readTimeout = std::chrono::seconds(100)});
     if (page && page->status == 303)
         return visit(page->get_header_value("Location").c_str());
     return page && page->status == 200 ? url : QString();

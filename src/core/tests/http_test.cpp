@@ -4,8 +4,12 @@
 
 #include <QTest>
 
+using Handler = httplib::Server::Handler;
+Q_DECLARE_METATYPE(Handler)
+
 namespace {
 
+constexpr int mostBytes = 10'000;
 constexpr char moved[] = "/old/file";
 
 // Sends whoever asks for the moved file to `location`, and tells others what they have asked for.
@@ -18,6 +22,13 @@ void redirect(LoopbackServer &server, const QByteArray &location)
             reply.body = request.get_header_value("Host") + request.target;
     });
     server.start();
+}
+
+const HttpLimits generous(1 << 20, std::chrono::hours(1));
+
+httplib::Result get(const QByteArray &origin, const HttpClientOptions &options = {})
+{
+    return httpGet(origin + '/', {}, generous, options);
 }
 
 } // namespace
@@ -35,16 +46,50 @@ private slots:
         server->Get("/", [](const auto &, auto &reply) { reply.body = "hello"; });
         server.start();
 
-        const httplib::Result trusted = makeHttpClient(server.origin())->Get("/");
+        const httplib::Result trusted = get(server.origin());
         QVERIFY(trusted && trusted->body == "hello");
-        QVERIFY(!makeHttpClient(server.origin(), {.caBundle = {}})->Get("/"));
-        QVERIFY(!makeHttpClient(server.origin().replace("127.0.0.1", "localhost"))->Get("/"));
+        QVERIFY(!get(server.origin(), {.caBundle = {}}));
+        QVERIFY(!get(server.origin().replace("127.0.0.1", "localhost")));
     }
 
     void refusesOddAddresses()
     {
         for (const char *const origin : {"", "ftp://host", "http://host:99999999999999999999"})
-            QVERIFY2(!makeHttpClient(origin), origin);
+            QVERIFY2(!httpSend(origin, {}, generous), origin);
+    }
+
+    void holdsLimits_data()
+    {
+        QTest::addColumn<Handler>("answer");
+        QTest::addColumn<bool>("isRead");
+        const auto body = [](int size) {
+            return Handler([size](const auto &, auto &reply) {
+                reply.set_content(std::string(size, 'x'), "application/json"); // gets packed
+            });
+        };
+        QTest::newRow("just fits") << body(mostBytes) << true;
+        QTest::newRow("too long when unpacked") << body(mostBytes + 1) << false;
+        QTest::newRow("without end") << Handler([](const auto &, auto &reply) {
+            reply.set_chunked_content_provider("text/plain",
+                                               [](auto, auto &sink) { return sink.write("x", 1); });
+        }) << false;
+        QTest::newRow("many headers") << Handler([](const auto &, auto &reply) {
+            for (int i = 0; i < 1000; ++i)
+                reply.headers.emplace("Many", std::string(2000, 'x'));
+        }) << false;
+    }
+
+    void holdsLimits()
+    {
+        QFETCH(Handler, answer);
+        LoopbackServer server;
+        server->Get("/", answer);
+        server.start();
+        httplib::Request request;
+        request.set_header("Accept-Encoding", "gzip");
+        const httplib::Result result =
+            httpGet(server.origin() + '/', request, {mostBytes, std::chrono::minutes(1)});
+        QTEST(bool(result), "isRead");
     }
 
     void followsRedirects_data()
@@ -68,7 +113,7 @@ private slots:
         LoopbackServer first(LoopbackServer::Tls), second(LoopbackServer::Tls);
         redirect(second, location);
         redirect(first, second.origin() + moved);
-        const httplib::Result result = httpGet(first.origin() + moved, {}, {});
+        const httplib::Result result = httpGet(first.origin() + moved, {}, generous);
         QVERIFY(result);
         const QByteArray here = second.origin();
         QCOMPARE("https://" + QByteArray::fromStdString(result->body).replace('+', "%20"),
@@ -83,7 +128,7 @@ private slots:
         redirect(safe, plain.origin() + "/new");
         redirect(circle, moved);
         const auto errorAt = [](const LoopbackServer &server) {
-            return httpGet(server.origin() + moved, {}, {}).error();
+            return httpGet(server.origin() + moved, {}, generous).error();
         };
         QCOMPARE(errorAt(plain), httplib::Error::Success);
         QCOMPARE(errorAt(safe), httplib::Error::Unknown);

@@ -12,6 +12,7 @@ Q_DECLARE_METATYPE(WebRequest)
 namespace {
 
 const QDateTime noon({2030, 1, 1}, {12, 0}, Qt::UTC);
+const HttpLimits generous(1 << 20, std::chrono::hours(1));
 
 WebHost::Page withHeader(int status, const char *name, const std::string &value)
 {
@@ -47,7 +48,7 @@ void WebGetTaskTest::downloadsThroughARedirect()
     WebGetTask task({QUrl(host.url("/a b?c=d"))});
     const QSignalSpy maximum(&task, &WebGetTask::progressMaximumChanged);
     const QSignalSpy progress(&task, &WebGetTask::progressChanged);
-    const WebResponse response = task.run();
+    const WebResponse response = task.run(generous).value();
 
     QCOMPARE(response.status, 0);
     QCOMPARE(response.body, file);
@@ -65,6 +66,7 @@ void WebGetTaskTest::ends_data()
 {
     QTest::addColumn<WebHost::Page>("page");
     QTest::addColumn<WebRequest>("request");
+    QTest::addColumn<int>("maxSize");
     QTest::addColumn<int>("status");
     QTest::addColumn<QString>("body");
     QTest::addColumn<int>("requests");
@@ -72,37 +74,39 @@ void WebGetTaskTest::ends_data()
     using Page = WebHost::Page;
     const Page chunks{.body = "file", .hasLength = false};
     const Page dated = withHeader(200, "Last-Modified", "Tue, 01 Jan 2030 12:00:00 GMT");
-    const WebRequest plain, catalog{{}, 0, {}, true};
-    const auto atMost = [](int size) { return WebRequest{{}, size}; };
-    const auto since = [](const QDateTime &time) { return WebRequest{{}, 0, time}; };
+    const WebRequest plain, catalog{{}, {}, true};
+    const auto since = [](const QDateTime &time) { return WebRequest{{}, time}; };
 
-    QTest::newRow("not found") << Page{"text", 404} << plain << 404 << "" << 1;
-    QTest::newRow("size unknown") << chunks << plain << 0 << "file" << 1;
-    QTest::newRow("just fits") << Page{"file"} << atMost(4) << 0 << "file" << 1;
-    QTest::newRow("too large") << Page{"file"} << atMost(3) << 7 << "" << 1;
-    QTest::newRow("too large, size unknown") << chunks << atMost(3) << 7 << "" << 1;
-    QTest::newRow("newer") << dated << since(noon.addSecs(-1)) << 0 << "file" << 1;
-    QTest::newRow("as old") << dated << since(noon) << 0 << "" << 1;
-    QTest::newRow("without a date") << Page{"file"} << since(noon) << 0 << "file" << 1;
-    QTest::newRow("refused") << Page{"", 403} << plain << 403 << "" << 1;
-    QTest::newRow("catalog refused") << Page{"", 403} << catalog << 403 << "" << 2;
+    QTest::newRow("not found") << Page{"text", 404} << plain << 4 << 404 << "" << 1;
+    QTest::newRow("size unknown") << chunks << plain << 4 << 0 << "file" << 1;
+    QTest::newRow("just fits") << Page{"file"} << plain << 4 << 0 << "file" << 1;
+    QTest::newRow("too large") << Page{"file"} << plain << 3 << 7 << "" << 1;
+    QTest::newRow("too large, size unknown") << chunks << plain << 3 << 7 << "" << 1;
+    QTest::newRow("newer") << dated << since(noon.addSecs(-1)) << 4 << 0 << "file" << 1;
+    QTest::newRow("as old") << dated << since(noon) << 4 << 0 << "" << 1;
+    QTest::newRow("without a date") << Page{"file"} << since(noon) << 4 << 0 << "file" << 1;
+    QTest::newRow("refused") << Page{"", 403} << plain << 4 << 403 << "" << 1;
+    QTest::newRow("catalog refused") << Page{"", 403} << catalog << 4 << 403 << "" << 2;
     QTest::newRow("catalog refused for a while")
-        << withHeader(403, "Retry-After", "60") << catalog << 403 << "" << 1;
+        << withHeader(403, "Retry-After", "60") << catalog << 4 << 403 << "" << 1;
     QTest::newRow("catalog asked for too often")
-        << withHeader(403, "X-RateLimit-Remaining", "0") << catalog << 403 << "" << 1;
+        << withHeader(403, "X-RateLimit-Remaining", "0") << catalog << 4 << 403 << "" << 1;
     QTest::newRow("redirect to a port beyond all numbers")
-        << withHeader(302, "Location", "http://localhost:99999999999/") << plain << 1 << "" << 1;
+        << withHeader(302, "Location", "http://localhost:99999999999/") << plain << 4 << 1 << ""
+        << 1;
 }
 
 void WebGetTaskTest::ends()
 {
     QFETCH(WebHost::Page, page);
     QFETCH(WebRequest, request);
+    QFETCH(int, maxSize);
     WebHost host;
     host.put("/file", page);
     request.url = host.url("/file");
 
-    const WebResponse response = WebGetTask(request).run();
+    const WebResponse response =
+        WebGetTask(request).run({std::size_t(maxSize), std::chrono::minutes(1)}).value();
     QTEST(response.status, "status");
     QTEST(QString(response.body), "body");
     QTEST(static_cast<int>(host.requests().size()), "requests");
@@ -121,7 +125,7 @@ void WebGetTaskTest::failsWithoutAServer_data()
 void WebGetTaskTest::failsWithoutAServer()
 {
     QFETCH(QString, url);
-    QTEST(WebGetTask({url}).run().status, "status");
+    QTEST(WebGetTask({url}).run(generous)->status, "status");
 }
 
 void WebGetTaskTest::logsWhoRefusedTheCatalog()
@@ -136,7 +140,7 @@ void WebGetTaskTest::logsWhoRefusedTheCatalog()
     QTest::ignoreMessage(QtWarningMsg,
                          R"(Catalog download HTTP 403 from "localhost" request ID "" )"
                          R"(storage request ID "" storage error "Expired")");
-    QCOMPARE(WebGetTask({QUrl(host.url("/file")), 0, {}, true}).run().status, 403);
+    QCOMPARE(WebGetTask({QUrl(host.url("/file")), {}, true}).run(generous)->status, 403);
     QCOMPARE(host.requests().at(1).get_header_value("Cache-Control"), "no-cache");
 }
 
@@ -144,7 +148,7 @@ void WebGetTaskTest::cancellingDoesNotWaitForTheServer()
 {
     WebHost host;
     host.put("/file", {.isAnswered = false});
-    const WebRequest request{QUrl(host.url("/file")), 100};
+    const WebRequest request{QUrl(host.url("/file"))};
     {
         WebGetTask task(request);
         QTimer user;
@@ -153,13 +157,13 @@ void WebGetTaskTest::cancellingDoesNotWaitForTheServer()
                 task.cancel();
         });
         user.start(5);
-        QCOMPARE(task.run().status, 7);
+        QVERIFY(!task.run(generous));
     }
-    QCOMPARE(QThreadPool::globalInstance()->activeThreadCount(), 1);
+    QTRY_COMPARE(QThreadPool::globalInstance()->activeThreadCount(), 0);
 
     WebGetTask unwanted(request);
     unwanted.cancel();
-    QCOMPARE(unwanted.run().status, 7);
+    QVERIFY(!unwanted.run(generous));
     QCOMPARE(host.requests().size(), 1u);
 }
 

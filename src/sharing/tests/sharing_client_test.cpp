@@ -93,6 +93,10 @@ private slots:
         QTest::newRow("no description")
             << list(R"([{"id": 1, "self": "", "name": "", "slug": ""}])") << -4;
         QTest::newRow("endless") << list("[]", huge, huge) << -4;
+        const QByteArray entry =
+            R"([{"id": 1, "self": "", "name": "", "description": "", "slug": ""}])";
+        QTest::newRow("endless long pages")
+            << list(entry + QByteArray(6 << 20, ' '), huge, huge) << -1;
     }
 
     void refusesBrokenLists()
@@ -187,14 +191,16 @@ private slots:
 
     void givesUpOnEndlessAnswer()
     {
-        const Connection connection{m_service->origin(), "", FakePresetgarden::authorityFile(),
-                                    std::chrono::milliseconds(500)};
+        const Connection connection{m_service->origin(), "", FakePresetgarden::authorityFile()};
+        const auto get = [&connection](const char *target) {
+            return connection.get(target, {1 << 20, std::chrono::milliseconds(500)}, {});
+        };
         Reply endless{200};
         endless.isEndless = true;
         m_service->answer("/slow", endless);
         m_service->answer("/moved", redirect("/slow"));
         for (const char *const target : {"/slow", "/moved"})
-            QVERIFY(!connection.get(target, {}));
+            QVERIFY(!get(target));
     }
 
     void takesNoErrorPageForFile()
