@@ -44,14 +44,17 @@ void endLinkIfDead(ZentrixSync &sync)
         sync.requestValue(BoxComValue::Model);
 }
 
-// Nothing when the program ends.
+// Nothing when the user cancels.
 std::optional<WebResponse> download(const QUrl &url, QProgressDialog &progress)
 {
     WebGetTask task({url});
     QObject::connect(&task, &WebGetTask::progressMaximumChanged, &progress,
                      &QProgressDialog::setMaximum);
     QObject::connect(&task, &WebGetTask::progressChanged, &progress, &QProgressDialog::setValue);
-    return task.run({16 << 20, std::chrono::minutes(10)});
+    QObject::connect(&progress, &QProgressDialog::canceled, &task, &WebGetTask::cancel);
+    const std::optional<WebResponse> file = task.run({16 << 20, std::chrono::minutes(10)});
+    progress.setCancelButton(nullptr); // the device must not be left half-written
+    return file;
 }
 
 } // namespace
@@ -111,7 +114,7 @@ void FirmwareCommands::performAutomaticFirmwareUpdate(const online_version_t &re
 FirmwareCommands::Update FirmwareCommands::downloadAndFlash(const online_version_t &release)
 {
     const auto connecting = m_host.bench.beginConnecting();
-    FirmwareProgress progress(tr("Downloading firmware..."), m_host.window);
+    FirmwareProgress progress(tr("Downloading firmware..."), m_host.window, tr("Cancel"));
     const std::optional<WebResponse> file = download(release.url, progress);
     if (!file)
         return {Update::Downloading, cancelled, {}};

@@ -3,8 +3,8 @@
 #include <QCloseEvent>
 #include <QCoreApplication>
 
-FirmwareProgress::FirmwareProgress(const QString &text, QWidget &window)
-    : BProgressDialog(text, {}, 0, 100, &window, withoutCloseButton)
+FirmwareProgress::FirmwareProgress(const QString &text, QWidget &window, const QString &cancelText)
+    : BProgressDialog(text, cancelText, 0, 100, &window, withoutCloseButton)
 {
     setWindowTitle(tr("Firmware Upgrade..."));
     setWindowModality(Qt::ApplicationModal);
@@ -19,4 +19,8 @@ void FirmwareProgress::showStatus(const QString &text)
     QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
 }
 
-void FirmwareProgress::closeEvent(QCloseEvent *event) { event->ignore(); }
+void FirmwareProgress::closeEvent(QCloseEvent *event)
+{
+    event->ignore();
+    emit canceled();
+}

@@ -49,7 +49,10 @@ struct World {
         feed.firmware = {"1.17.1", false, host.url("/new.vfw"),
                          QCryptographicHash::hash(firmware, QCryptographicHash::Sha256).toHex()};
         publish();
-        user.duringProgress = [](QProgressDialog &progress) { progress.close(); }; // in vain
+        user.duringProgress = [](QProgressDialog &progress) {
+            if (!progress.findChild<QPushButton *>())
+                progress.close(); // in vain
+        };
     }
 
     void publish() { host.put(WebHost::feedPath, {signedFeed(feed.json(), keys)}); }
@@ -125,6 +128,7 @@ private slots:
     void showsTheNewsOfARememberedFirmware();
     void closesForANewEditor();
     void updatesTheFirmwareOnce();
+    void cancelsTheDownloadOfAFirmware();
     void offersARequiredUpdate();
     void tellsOnceThatAnUpdateFailed_data();
     void tellsOnceThatAnUpdateFailed();
@@ -280,6 +284,20 @@ void ServicesInWindowTest::updatesTheFirmwareOnce()
     QCOMPARE(world.properties("wn_started"), R"({"s":5,"v":""})");
     QCOMPARE(world.properties("disconnect", {}),
              R"({"sn":"njNvAdT3_IWe59b3x8Df2nfnPZA3BiHCUVSRo2wEtAY"})");
+}
+
+void ServicesInWindowTest::cancelsTheDownloadOfAFirmware()
+{
+    World world;
+    world.host.put("/new.vfw", {.isAnswered = false});
+    world.user.duringProgress = [](QProgressDialog &progress) { progress.close(); };
+    world.start();
+    world.user.buttons << "Update Firmware";
+    QCOMPARE(world.choose("actionConnect"), {firmwareOffer});
+    QVERIFY(world.bench().isInStep());
+    world.window.reset();
+    QCOMPARE(world.properties("fw_up_done"),
+             R"({"er":7,"hw":"1.01","lc":0,"lt":"","st":0,"sw":"1.16.9","t":0})");
 }
 
 void ServicesInWindowTest::offersARequiredUpdate()
