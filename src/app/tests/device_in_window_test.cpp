@@ -405,7 +405,10 @@ void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks()
     studio.addPipeline();
     std::optional<bool> isBusy;
     const Workbench &bench = studio.window.workbench();
-    answerAndClose([&](QWidget &) { isBusy = bench.isBusy(); });
+    answerDialog([&](QWidget &dialog) {
+        isBusy = bench.isBusy();
+        static_cast<QDialog &>(dialog).done(QDialog::Rejected); // closes it even while it works
+    });
     command(studio);
     QTRY_VERIFY(isBusy);
     QTEST(*isBusy, "isBusy");
