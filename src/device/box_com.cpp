@@ -14,9 +14,10 @@ quint8 BoxCom::send(const BoxComMessage &request)
 
 std::optional<BoxCom::Reply> BoxCom::await(quint8 sequence, int milliseconds)
 {
-    const QDeadlineTimer deadline(milliseconds);
-    while (sequence != 0) {
-        // When the time is up, what has come by then still counts.
+    // When the time is up, what has come by then still counts. But a device may never stop sending.
+    constexpr int readingTime = 100;
+    const QDeadlineTimer deadline(milliseconds), end(milliseconds + readingTime);
+    while (sequence != 0 && !end.hasExpired()) {
         const QByteArray message = m_transport.receive(static_cast<int>(deadline.remainingTime()));
         if (message.isEmpty())
             break;

@@ -45,6 +45,7 @@ private slots:
     void numbersRequests();
     void awaitsReply_data();
     void awaitsReply();
+    void endsWhileMessagesCome();
     void answersRequests_data();
     void answersRequests();
 };
@@ -158,6 +159,15 @@ void BoxComTest::awaitsReply()
     QTEST(result, "result");
     link.send(request::sequenceSync());
     QTEST(device.sent.mid(1), "sent");
+}
+
+void BoxComTest::endsWhileMessagesCome()
+{
+    struct Flood final : BoxCom::ITransport {
+        bool send(const QByteArray &) override { return true; }
+        QByteArray receive(int) override { return "\xFF\x01"; }
+    } device;
+    QVERIFY(!BoxCom(device).await(1, 0));
 }
 
 void BoxComTest::answersRequests_data()
