@@ -9,14 +9,12 @@ namespace {
 
 using Zentrix = ZentrixFinder::Zentrix;
 
-constexpr int firstWait = 8, usualWait = 2000; // milliseconds
+constexpr int firstWait = 8, secondWait = 50, usualWait = 2000; // milliseconds
 
 // A short talk with whatever is at a port.
 class Conversation
 {
 public:
-    enum class Greeting { Answered, Unanswered, NotSent };
-
     Conversation(const CommHandle &input, const CommHandle &output) : m_transport(input, output)
     {
         while (!m_transport.receive(0).isEmpty()) {
@@ -24,13 +22,17 @@ public:
         }
     }
 
-    Greeting greet()
+    bool greet()
     {
-        const quint8 sequence = m_protocol.send(request::sequenceSync());
-        if (sequence == 0)
-            return Greeting::NotSent;
-        const auto reply = m_protocol.await(sequence, firstWait);
-        return reply && !reply->isError() ? Greeting::Answered : Greeting::Unanswered;
+        // A device may need a moment after its port has opened.
+        for (const int wait : {firstWait, secondWait}) {
+            const quint8 sequence = m_protocol.send(request::sequenceSync());
+            if (sequence == 0)
+                break;
+            if (const auto reply = m_protocol.await(sequence, wait))
+                return !reply->isError();
+        }
+        return false;
     }
 
     // For requests that name a BoxComValue. A reply about another value does not count.
@@ -162,18 +164,13 @@ std::vector<Zentrix> ZentrixFinder::scan(const std::vector<CommHandle> &ports) c
 
 std::optional<Zentrix> ZentrixFinder::probe(const CommHandle &input, const CommHandle &output) const
 {
-    using Greeting = Conversation::Greeting;
-    Greeting greeting = Greeting::NotSent;
     std::optional<Zentrix> device;
     if (m_api.open(input.port) && m_api.open(output.port)) {
         Conversation conversation(input, output);
-        greeting = conversation.greet();
-        if (greeting == Greeting::Answered)
+        if (conversation.greet())
             device = identify(conversation, input, output);
     }
-    // A device may need a moment after its port has opened: the next scan finds the port open.
-    const bool staysOpen = input == output && (device || greeting == Greeting::Unanswered);
-    if (!staysOpen) {
+    if (!device || input != output) {
         m_api.close(input.port);
         m_api.close(output.port);
     }

@@ -43,9 +43,8 @@ public:
     std::optional<Zentrix> findBySerial(const serial_number_t &serial) const;
     std::optional<Zentrix> findByLabel(const QString &label) const;
 
-    // Tells the listener after each scan, also of no change. A two-way port stays open when its
-    // device is listed or has kept silent. The skipped ports belong to the open link and are left
-    // alone.
+    // Tells the listener after each scan, also of no change. The two-way port of a listed device
+    // stays open. The skipped ports belong to the open link and are left alone.
     void refresh(bool looksForPorts, const CommHandle &skippedInput = {},
                  const CommHandle &skippedOutput = {});
 

@@ -63,7 +63,7 @@ public:
     bool writeFrame(quint64 port, const QByteArray &payload) override
     {
         written.insert(port);
-        if (port == 5)
+        if (port == 5 && missedRequests-- <= 0)
             m_answers << m_responder.respond(payload);
         return true;
     }
@@ -82,6 +82,7 @@ public:
 
     QSet<quint64> opened, written;
     bool mixesUpValues = false;
+    int missedRequests = 0;
 
 private:
     std::optional<BoxComMessage> answer(const BoxComMessage &request) override
@@ -106,6 +107,7 @@ private slots:
     void leavesOpenLinkAlone();
     void ignoresLateAnswers();
     void pairsOneWayPorts();
+    void asksSilentPortAgain();
     void refusesAnswersAboutOtherValues();
 };
 
@@ -160,12 +162,12 @@ void FinderTest::ignoresLateAnswers()
 {
     using namespace std::chrono_literals;
     SimulatedDevice device;
-    device.fail(Opcode::SequenceSync, SimulatedDevice::Fault::Late, 1, 300ms);
+    device.fail(Opcode::SequenceSync, SimulatedDevice::Fault::Late, 2, 300ms);
     SerialAPI ports;
     ZentrixFinder finder(ports);
     finder.refresh(true);
     QVERIFY(finder.devices().empty());
-    QVERIFY(ports.isOpen(ports.handles().front().port)); // the device may still be waking up
+    QVERIFY(!ports.isOpen(ports.handles().front().port));
     QTest::qSleep(350);
     scanFor(1, finder);
     QCOMPARE(labels(finder.devices()), {"Zentrix v1.16.9 ZX-0000001"});
@@ -181,6 +183,16 @@ void FinderTest::pairsOneWayPorts()
     QCOMPARE(finder.devices().front().output.port, 5);
     QCOMPARE(ports.written, (QSet<quint64>{4, 5}));
     QVERIFY(ports.opened.isEmpty());
+}
+
+// A device may need a moment after its port has opened.
+void FinderTest::asksSilentPortAgain()
+{
+    OneWayPorts ports;
+    ports.missedRequests = 3; // two of them while port 1 is tried as its other end
+    ZentrixFinder finder(ports);
+    finder.refresh(true);
+    QCOMPARE(finder.devices().size(), 1u);
 }
 
 void FinderTest::refusesAnswersAboutOtherValues()
