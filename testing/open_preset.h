@@ -12,10 +12,18 @@ struct OpenPreset {
     }
 
     bool connect() { return zentrix.connect() && upload().has_value(); }
-    ZentrixSync::Upload upload()
+    bool takeOver() // what the device plays
     {
-        return zentrix.sync.upload(document.getPipes(), document.getMappings());
+        bench.ports().refresh();
+        const auto result = bench.connectToDevice({.label = "On the table",
+                                                   .serial = {},
+                                                   .input = zentrix.port(),
+                                                   .output = zentrix.port(),
+                                                   .hardwareVersion = {},
+                                                   .firmwareVersion = {}});
+        return result.code == ZentrixSync::ConnectResult::Connected && bench.takeDevicePreset();
     }
+    ZentrixSync::Upload upload() { return zentrix.sync.sendPreset(document.content()); }
     HeapPipes onDevice()
     {
         return zentrix.device.with([](auto &memory) { return memory.live().store; });

@@ -51,7 +51,7 @@ void ZentrixSync::setStatus(Status status)
 }
 
 std::optional<BoxCom::Reply> ZentrixSync::transact(const BoxComMessage &request, int milliseconds,
-                                                   bool handlesEvents)
+                                                   bool handlesEvents, bool mayBeRefused)
 {
     if (m_isWaiting)
         return {};
@@ -71,7 +71,8 @@ std::optional<BoxCom::Reply> ZentrixSync::transact(const BoxComMessage &request,
         waitForReply(m_protocol.send(request::sequenceSync()), milliseconds, handlesEvents);
     }
     // The link may have been closed already, by an event that was handled during the wait.
-    if (isLinkOpen()) {
+    const bool isRefused = errorCode == static_cast<int>(request.opcode);
+    if (isLinkOpen() && !(isRefused && mayBeRefused)) {
         disconnectPorts();
         syncError(errorCode);
     }

@@ -2,10 +2,12 @@
 
 #include "device/comm_transport.h"
 #include "device/device_state.h"
+#include "device/preset_mark.h"
 #include "device/probe_stream.h"
 #include "device/zentrix_dump.h"
 #include "device/zentrix_synchronizer.h"
 #include "model/device_status.h"
+#include "model/preset/preset_content.h"
 
 #include <QDeadlineTimer>
 #include <QTimer>
@@ -64,7 +66,7 @@ public:
     bool setCustomButtonMessage(const QByteArray &message);
     bool triggerButton();
     bool loadDevice(int slot);
-    bool saveDevice(int slot, bool isEmpty); // false also when the device has left the open preset
+    bool saveDevice(int slot, bool isEmpty); // what the device plays
     bool saveSettings();
     quint32 fetchPipeParam(pipe_id_t pipe, ParamIndex param) override;
     enum NoLiveValue : quint32 { // what fetchPipeParam gives in place of a value
@@ -94,13 +96,12 @@ public:
     QString readMicrotuningDescription(int slot); // null: it could not be read
 
     // Whole presets: zentrix_sync_presets.cpp
-    using Upload = Result<void, int>; // or the error code, which is 0 after a cancel
-    Upload upload(const MidiPipes &pipes, const MidiMappings &mappings);
+    using Upload = Result<void, int>;             // or the error code, which is 0 after a cancel
+    static constexpr int otherPresetLoaded = -10; // at the device, in the middle of an upload
+    // Over what the device plays. `slot` is where the preset is going to be stored.
+    Upload sendPreset(const PresetContent &preset, int slot = activePreset);
+    bool storePreset(const PresetContent &preset, int slot); // sends it first unless in step
     Download download(int preset) override;
-    bool playsMappings(const MidiMappings &mappings); // asks for each of them
-    // The device reports changed pipes by itself, but none of these. As far as it has such texts.
-    bool playsMappingsAndTexts(const MidiMappings &mappings, const PortNames &names,
-                               const Annotations &comments);
 
     // Edits of the open preset, for its stores to report: zentrix_synchronizer.cpp
     MidiPipes::IListener &pipesListener() { return m_synchronizer.pipesListener(); }
@@ -114,16 +115,14 @@ public:
                    const ZentrixDump &dump);
 
     // Polling and MIDI learn: zentrix_sync_monitor.cpp
-    // The poll holds what the device reports against the open preset, which is borrowed for as long
-    // as the link is in step.
-    void setOpenPreset(const MidiPipes &pipes, const MidiMappings &mappings);
-    // Both ask whether the device has loaded a preset since it was last asked, and report that. It
-    // is no switch when the device still plays the open preset.
-    bool noticesLoad();
+    // Borrowed for as long as the link is in step.
+    void setOpenPipes(const MidiPipes &pipes) { m_openPipes = &pipes; }
+    void markPreset(); // that the device plays, before the editor reads it
+    void distrustMark() { m_mark.setKept(false); } // until the link ends
+    // What the device plays belongs to its active slot, also if it was stored in another one.
+    void claimPreset() { m_mark.nameSlot(m_device.currentPreset); }
+    // Asks whether the device has loaded a preset, be it that of its active slot, and reports that.
     bool noticesPresetSwitch();
-    // A load clears the value Modified. Firmware that also clears it at other times would seem to
-    // load presets all the time.
-    void setTrustsModified(bool isTrusted) { m_trustsModified = isTrusted; }
     quint32 monitor(); // polls, and gives a PollResult
     void pauseMonitor();
     void resumeMonitor(int milliseconds = monitorInterval);
@@ -161,6 +160,7 @@ signals:
                                   const std::vector<ProbeDecoder::event_t> &events);
 
 private:
+    friend class PresetMark;
     friend class ZentrixSynchronizer;
     class FirmwareWriter;
     class MidiControlPause;
@@ -170,16 +170,17 @@ private:
     class PresetReader;
     class PresetWriter;
     class ScopedAnimateLeds;
-    class SlotRestorer;
 
     // In milliseconds. The long wait is for requests that write the device's flash memory.
     static constexpr int usualWait = 1000, longWait = 4000;
     static constexpr int pingInterval = 1000, monitorInterval = 150;
 
     // The reply to the request, after up to three attempts. Nothing: the link has ended, or another
-    // request is waiting. When `handlesEvents` is set, the window stays alive meanwhile.
+    // request is waiting. When `handlesEvents` is set, the window stays alive meanwhile. When
+    // `mayBeRefused` is set, only silence ends the link.
     std::optional<BoxCom::Reply> transact(const BoxComMessage &request,
-                                          int milliseconds = usualWait, bool handlesEvents = false);
+                                          int milliseconds = usualWait, bool handlesEvents = false,
+                                          bool mayBeRefused = false);
     std::optional<BoxCom::Reply> waitForReply(quint8 sequence, int milliseconds,
                                               bool handlesEvents);
     // Reading and writing both keep the value in device().
@@ -195,12 +196,7 @@ private:
     std::optional<quint32> findChanges();
     std::optional<QByteArray> readChangedPipes();
     bool fetchProbes(int reads);
-    // Nothing when the device does not answer
-    std::optional<bool> hasLoadedPreset();
-    std::optional<bool> hasSwitchedPresets();
-    bool playsOpenPreset();
-    bool playsOpenPipes();
-    bool hasLeftOpenPreset(); // to be asked before an edit is sent
+    bool beginEdit(); // false: the device has left the open preset
     void reportOtherPreset();
 
     ConnectResult::Code shakeHands(ConnectResult &result);
@@ -216,11 +212,14 @@ private:
                                               std::optional<BoxComValue> size = {});
     std::optional<QByteArray> readInPieces(BoxComValue id, int length);
     bool holdsPreset(int slot); // false also when the device does not answer
-    Upload writePreset(const MidiPipes &pipes, const MidiMappings &mappings);
+    Upload writePreset(const PresetContent &preset, int slot, bool knowsNames);
+    Upload writePipes(const HeapPipes &preset);
+    bool writePortNames(const PortNames &names, bool knowsPlayed);
     Result<void, int> readPreset(HeapPipes &pipes, int preset);
     void readPresetTexts();
     quint32 resyncPipes(const QByteArray &changedSlots);   // PollResult
     std::set<int> restorePresets(const ZentrixDump &dump); // gives the slots that failed
+    bool restorePreset(const ZentrixDump &dump, int slot);
     bool restoreSettings(const DeviceSettings &settings);
     bool chooseProbeFormat();
     bool resetProbes();                       // in the editor and on the device
@@ -236,8 +235,8 @@ private:
     QTimer m_pingTimer, m_monitorTimer;
     QDeadlineTimer m_nextFullPoll;
     const MidiPipes *m_openPipes = nullptr;
-    const MidiMappings *m_openMappings = nullptr;
-    bool m_trustsModified = true;
+    PresetMark m_mark{*this};
+    bool m_hasSentEdits = false;   // since the mark was last seen
     bool m_isWaiting = false;      // for a reply, while the window handles events
     unsigned m_failedAttempts = 0; // of all requests so far
     int m_transfers = 0;           // of whole presets; polls wait while a transfer runs

@@ -33,6 +33,8 @@ ZentrixSync::connectPorts(ConnectPurpose purpose, const CommHandle &input, const
     }
     m_purpose = purpose;
     m_device = {};
+    m_mark.setKept(true);
+    m_mark.forget();
     m_transport.bind(input, output);
 
     ConnectResult result;
@@ -123,6 +125,9 @@ ZentrixSync::ConnectResult::Code ZentrixSync::greetApplication()
 // What another program, or a lost link, left unfinished on the device.
 bool ZentrixSync::clearLeftovers()
 {
+    if (m_mark.namesOtherSlot() && (!transact(request::loadPreset(m_device.currentPreset)) ||
+                                    !readDeviceValues(DeviceValue::InApplication)))
+        return false;
     if (m_device.batchState != batch_state::idle &&
         !writeValue(BoxComValue::BatchState, batch_state::idle))
         return false;

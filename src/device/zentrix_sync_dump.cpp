@@ -1,5 +1,4 @@
 #include "device/zentrix_sync_scopes.h"
-#include "model/text_limits.h"
 
 #include <QScopedValueRollback>
 
@@ -41,127 +40,6 @@ std::vector<int> restoringOrder(int presetCount, int lastStored)
 }
 
 } // namespace
-
-// Restores one preset of a dump; a slot that the dump lacks becomes empty. The device stores what
-// it plays, and a Program Change may make it load something else at any time.
-class ZentrixSync::SlotRestorer
-{
-public:
-    SlotRestorer(ZentrixSync &sync, const ZentrixDump &dump, int slot)
-        : m_sync(sync), m_dump(dump), m_slot(slot)
-    {
-        if (slot < static_cast<int>(dump.presets.size()))
-            m_preset = dump.presets[slot];
-    }
-
-    bool restore()
-    {
-        constexpr int attempts = 6;
-        std::optional<bool> isRestored;
-        for (int i = 0; i < attempts && !isRestored && m_sync.isLinkOpen(); ++i)
-            isRestored = tryToRestore(i == 0 || keepsMark());
-        return isRestored.value_or(false);
-    }
-
-private:
-    // Nothing: the device has loaded a preset meanwhile. Without `needsMark`, only another active
-    // slot counts.
-    std::optional<bool> tryToRestore(bool needsMark)
-    {
-        const quint8 active = activeSlot();
-        mark();
-        const bool hasPipes = writePipes();
-        bool isWhole = hasPipes && writeTexts();
-        hasChangedPipes(); // From here on, only a load changes any.
-        if (activeSlot() != active || (needsMark && !isMarked()))
-            return {};
-        if (!hasPipes) // the slot keeps what it had
-            return false;
-
-        isWhole &= writeName(PortDir::Output, markedPort);
-        isWhole &= m_sync.saveDevice(m_slot, !m_preset.pipes);
-        if (const quint8 now = activeSlot(); now != active && now != m_slot)
-            return {};
-        if (needsMark && hasChangedPipes())
-            return {};
-        const DeviceSettings &settings = m_dump.settings;
-        const quint32 usbId = settings.usbVendorId << 16 | settings.usbProductId;
-        return m_sync.saveExtendedInfo(m_preset.name, m_dump.deviceName, usbId,
-                                       m_dump.devicePortNames) &&
-               isWhole;
-    }
-
-    quint8 activeSlot()
-    {
-        m_sync.readValue(BoxComValue::CurrentPreset);
-        return m_sync.m_device.currentPreset;
-    }
-
-    // A preset that is loaded brings its own port names, also when its slot was active before.
-    void mark() { m_sync.setPortName(PortDir::Output, markedPort, markName); }
-    bool isMarked()
-    {
-        const int block = portNameCount - 1;
-        return !m_sync.hasCapability(DevicePortNames) ||
-               (m_sync.transact(request::readBlock(BoxComValue::PresetPortNames, block)) &&
-                m_sync.m_device.presetPortNames.of(PortDir::Output, markedPort) == markName);
-    }
-
-    // Firmware that drops the mark when it clears the pipes must not fail for ever.
-    bool keepsMark()
-    {
-        constexpr int attempts = 3; // A preset may be loaded in the middle of one.
-        bool isKept = false;
-        for (int i = 0; i < attempts && !isKept; ++i) {
-            mark();
-            isKept = m_sync.transact(request::clearPipes()) &&
-                     m_sync.transact(request::clearMappings()) &&
-                     m_sync.transact(request::writePipe(0, {})) && isMarked();
-        }
-        return isKept;
-    }
-
-    // Since it was last asked
-    bool hasChangedPipes()
-    {
-        const auto reply = m_sync.transact(request::readBytes(BoxComValue::ChangedPipes));
-        return reply && reply->data.count('\0') != reply->data.size();
-    }
-
-    bool writePipes()
-    {
-        return m_sync.transact(request::clearPipes()) &&
-               m_sync.transact(request::clearMappings()) &&
-               (!m_preset.pipes || m_sync.upload(*m_preset.pipes, *m_preset.pipes));
-    }
-
-    // All but the marked name
-    bool writeTexts()
-    {
-        bool isWhole = m_sync.setAnnotations(m_preset.annotations);
-        for (port_t port = 0; port < portCount; ++port) {
-            isWhole &= writeName(PortDir::Input, port);
-            isWhole &= port == markedPort || writeName(PortDir::Output, port);
-        }
-        return isWhole;
-    }
-
-    // In place of a name that is too long, the one of another preset must not stay.
-    bool writeName(PortDir direction, port_t port)
-    {
-        const QString &name = m_preset.portNames.of(direction, port);
-        const bool fits = fitsInUtf8Bytes(name, longestName);
-        return m_sync.setPortName(direction, port, fits ? name : QString()) && fits;
-    }
-
-    static constexpr port_t markedPort = portCount - 1;
-    static constexpr auto markName = "(restoring)";
-
-    ZentrixSync &m_sync;
-    const ZentrixDump &m_dump;
-    const int m_slot;
-    ZentrixDump::Preset m_preset;
-};
 
 DeviceSettings ZentrixSync::deviceSettings() const
 {
@@ -246,10 +124,31 @@ std::set<int> ZentrixSync::restorePresets(const ZentrixDump &dump)
     const MidiControlPause pause(*this);
     std::set<int> failures;
     for (const int slot : restoringOrder(m_device.presetCount, dump.settings.lastStoredPreset)) {
-        if (!SlotRestorer(*this, dump, slot).restore())
+        if (!restorePreset(dump, slot))
             failures.insert(slot);
     }
+    // Whoever has pressed the device's Store button meanwhile has a part of another preset there.
+    const int active = m_device.currentPreset;
+    if (loadDevice(active) && m_mark.namesOtherSlot() && !restorePreset(dump, active))
+        failures.insert(active);
     return failures;
+}
+
+// A slot that the dump lacks becomes empty.
+bool ZentrixSync::restorePreset(const ZentrixDump &dump, int slot)
+{
+    ZentrixDump::Preset preset;
+    if (slot < static_cast<int>(dump.presets.size()))
+        preset = dump.presets[slot];
+    PresetContent content = preset.pipes ? PresetContent(*preset.pipes) : PresetContent();
+    content.portNames[PresetNames] = preset.portNames;
+    content.comments = preset.annotations;
+    const DeviceSettings &settings = dump.settings;
+    const quint32 usbId = settings.usbVendorId << 16 | settings.usbProductId;
+    if (isLinkOpen())
+        setStatus(Status::OutOfStep); // The device plays the preset that was restored before.
+    return storePreset(content, slot) &&
+           saveExtendedInfo(preset.name, dump.deviceName, usbId, dump.devicePortNames);
 }
 
 bool ZentrixSync::restoreSettings(const DeviceSettings &settings)

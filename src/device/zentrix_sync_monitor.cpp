@@ -25,12 +25,6 @@ bool handleEvents()
 
 } // namespace
 
-void ZentrixSync::setOpenPreset(const MidiPipes &pipes, const MidiMappings &mappings)
-{
-    m_openPipes = &pipes;
-    m_openMappings = &mappings;
-}
-
 void ZentrixSync::pauseMonitor()
 {
     m_monitorTimer.stop();
@@ -67,16 +61,11 @@ std::optional<quint32> ZentrixSync::findChanges()
     const std::optional<QByteArray> changedPipes = readChangedPipes();
     if (!changedPipes)
         return {};
-    // Asked last: saveDevice stores right after this, and must not store another preset.
-    const std::optional<bool> hasSwitched = hasSwitchedPresets();
-    if (!hasSwitched)
+    if (noticesPresetSwitch()) // The changed pipes belong to the new preset.
+        return PresetChanged;
+    if (!isLinkOpen())
         return {};
     m_pingTimer.start(pingInterval);
-
-    if (*hasSwitched) { // The changed pipes belong to the new preset.
-        reportOtherPreset();
-        return PresetChanged;
-    }
     if (changedPipes->isEmpty())
         return 0;
     return m_status == Status::InStep ? resyncPipes(*changedPipes) : PipesChanged;
@@ -96,52 +85,46 @@ std::optional<QByteArray> ZentrixSync::readChangedPipes()
     return isAnswerLost && m_openPipes ? usedSlots(*m_openPipes) : reply->data;
 }
 
-// Whether the device has loaded a preset since it was last asked. When that was the active slot
-// again, its number stays the same, but the device no longer has the changes that the editor knows.
-std::optional<bool> ZentrixSync::hasLoadedPreset()
+void ZentrixSync::markPreset()
 {
-    const quint8 preset = m_device.currentPreset;
-    const bool wasModified = m_device.modified && m_trustsModified;
-    if (!readValue(BoxComValue::CurrentPreset) ||
-        (wasModified && !readValue(BoxComValue::Modified)))
-        return {};
-    return m_device.currentPreset != preset || (wasModified && !m_device.modified);
-}
-
-// Whoever stores the open preset at the device itself clears the value Modified too.
-std::optional<bool> ZentrixSync::hasSwitchedPresets()
-{
-    const quint8 preset = m_device.currentPreset;
-    const std::optional<bool> hasLoaded = hasLoadedPreset();
-    if (!hasLoaded.value_or(false) || m_device.currentPreset != preset)
-        return hasLoaded;
-    const bool isSame = m_status == Status::InStep && playsOpenPreset();
-    return isLinkOpen() ? std::optional(!isSame) : std::nullopt;
-}
-
-bool ZentrixSync::noticesLoad()
-{
-    const bool hasLoaded = hasLoadedPreset().value_or(false);
-    if (hasLoaded)
-        reportOtherPreset();
-    return hasLoaded;
+    const Annotations comments = downloadAnnotations(activePreset);
+    readValue(BoxComValue::CurrentPreset);
+    readValue(BoxComValue::Modified);
+    m_mark.forget();
+    m_mark.followComments(annotationsByteSize(comments));
 }
 
 bool ZentrixSync::noticesPresetSwitch()
 {
-    const bool hasSwitched = hasSwitchedPresets().value_or(false);
-    if (hasSwitched)
+    const bool hasGone = m_mark.hasGone();
+    if (hasGone && isLinkOpen())
         reportOtherPreset();
-    return hasSwitched;
+    else
+        m_hasSentEdits = false;
+    return hasGone && isLinkOpen();
 }
 
-bool ZentrixSync::hasLeftOpenPreset()
+bool ZentrixSync::beginEdit()
 {
-    return m_status == Status::InStep && !isBusy() && noticesPresetSwitch();
+    if (m_status != Status::InStep || isBusy())
+        return true;
+    if (!m_mark.renew() && isLinkOpen()) {
+        reportOtherPreset();
+        return false;
+    }
+    m_hasSentEdits = true;
+    return true;
 }
 
 void ZentrixSync::reportOtherPreset()
 {
+    readValue(BoxComValue::CurrentPreset);
+    // An edit that was sent right after the load is no part of the loaded preset.
+    if (std::exchange(m_hasSentEdits, false))
+        loadDevice(m_device.currentPreset);
+    m_mark.forget();
+    if (!isLinkOpen())
+        return;
     setStatus(Status::OutOfStep);
     emit currentPresetChanged(m_device.currentPreset);
 }

@@ -36,12 +36,26 @@ std::vector<BoxComMessage> devicePortNameRequests(const PortNames &names)
 
 bool ZentrixSync::setPortName(PortDir direction, port_t port, const QString &name)
 {
-    if (port >= portCount || !fitsInUtf8Bytes(name, longestName) || hasLeftOpenPreset())
+    if (port >= portCount || !fitsInUtf8Bytes(name, longestName) || !beginEdit())
         return false;
     const int block = static_cast<int>(direction) * portCount + port;
     if (!transact(request::writeBlock(BoxComValue::PresetPortNames, block, name.toUtf8())))
         return false;
     m_device.presetPortNames.of(direction, port) = name;
+    return true;
+}
+
+bool ZentrixSync::writePortNames(const PortNames &names, bool knowsPlayed)
+{
+    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
+        for (port_t port = 0; port < portCount; ++port) {
+            const QString &name = names.of(direction, port);
+            const bool isPlayed =
+                knowsPlayed && name == m_device.presetPortNames.of(direction, port);
+            if (!isPlayed && !setPortName(direction, port, name))
+                return false;
+        }
+    }
     return true;
 }
 
@@ -100,12 +114,15 @@ bool ZentrixSync::setAnnotations(const Annotations &comments)
     constexpr int pieceSize = 100;
     if (!hasCapability(Comments))
         return true;
-    if (hasLeftOpenPreset())
+    if (!beginEdit())
         return false;
+    if (m_status == Status::InStep)
+        setModified(true); // as every edit does afterwards
     const QByteArray block = encodeAnnotations(comments);
     if (!transactAll(request::writeBlocks(BoxComValue::Comments, block, pieceSize), usualWait))
         return false;
     m_device.annotations = comments;
+    m_mark.followComments(block.size());
     return true;
 }
 

@@ -8,7 +8,7 @@ namespace {
 // Messages show these codes. A code above 0 is the MidiPipeline::Status of an unsound preset.
 constexpr int interrupted = 0; // by the user, or by the end of the link
 constexpr int notConnected = -1;
-enum UploadError { EndNotWritten = -7, VerdictNotRead = -8 };
+enum UploadError { EndNotWritten = -7, VerdictNotRead = -8, TextsNotWritten = -9 };
 enum DownloadError {
     PortHeadNotRead = -2,
     PortListNotRead = -3,
@@ -27,13 +27,6 @@ public:
 private:
     std::set<int> m_ids;
 };
-
-// Controls and time change parameters. Only an edit, or loading a preset, changes any of this.
-bool hasSamePlace(const pipe_t &a, const pipe_t &b)
-{
-    return a.kind() == b.kind() && a.next() == b.next() &&
-           (!pipe_is_generator(a) || generator_get_order(a) == generator_get_order(b));
-}
 
 } // namespace
 
@@ -68,14 +61,13 @@ private:
 class ZentrixSync::PresetWriter : PresetTransfer
 {
 public:
-    PresetWriter(ZentrixSync &sync, const MidiPipes &pipes, const MidiMappings &mappings)
-        : PresetTransfer(sync, pipes.usedCount() + mappings.countMappings()), m_pipes(pipes),
-          m_mappings(mappings)
+    PresetWriter(ZentrixSync &sync, const HeapPipes &preset)
+        : PresetTransfer(sync, preset.usedCount() + preset.countMappings()), m_preset(preset)
     {}
 
     bool write()
     {
-        bool isWritten = ask(request::writePipe(0, {})).has_value(); // empties all slots
+        bool isWritten = true;
         for (int list = 0; list < MidiPipes::listCount && isWritten; ++list)
             isWritten = writePortList(list);
         for (int slot = 0; slot < MidiMappings::slotCount && isWritten; ++slot)
@@ -86,36 +78,37 @@ public:
 private:
     bool writePortList(int list)
     {
-        const MidiPipes::Walk pipes = m_pipes.portList(list);
+        const MidiPipes::Walk pipes = m_preset.portList(list);
         const auto head = pipes.begin();
         if (!ask(request::writePortHead(list, head == pipes.end() ? 0 : *head)))
             return false;
         return std::ranges::all_of(pipes, [this](pipe_id_t id) {
             // A listed pipe that starts no chain is written with the chain that it is in.
-            return !pipe_is_generator(m_pipes.pipe(id)) || writeChain(id);
+            return !pipe_is_generator(m_preset.pipe(id)) || writeChain(id);
         });
     }
 
     bool writeChain(pipe_id_t first)
     {
-        return std::ranges::all_of(m_pipes.chain(first), [this](pipe_id_t id) {
-            return askAndCount(request::writePipe(id, m_pipes.pipe(id)));
+        return std::ranges::all_of(m_preset.MidiPipes::chain(first), [this](pipe_id_t id) {
+            return askAndCount(request::writePipe(id, m_preset.pipe(id)));
         });
     }
 
     bool writeMappings(int slot)
     {
-        if (!askAndCount(request::writeMappingHead(slot, m_mappings.getListHead(slot))))
+        const std::uint16_t head = m_preset.getListHead(slot);
+        if (head != 0 && !ask(request::writeMappingHead(slot, head)))
             return false;
-        return std::ranges::all_of(m_mappings.linkedRecords(slot), [this](std::uint16_t id) {
+        count();
+        return std::ranges::all_of(m_preset.linkedRecords(slot), [this](std::uint16_t id) {
             ParamMapping mapping;
-            m_mappings.getEntry(id, mapping);
+            m_preset.getEntry(id, mapping);
             return askAndCount(request::writeMapping(id, mapping));
         });
     }
 
-    const MidiPipes &m_pipes;
-    const MidiMappings &m_mappings;
+    const HeapPipes &m_preset;
 };
 
 // Reads a preset from the device, or tells with a DownloadError where that ended. The device's
@@ -211,26 +204,61 @@ private:
     const int m_portCount;
 };
 
-ZentrixSync::Upload ZentrixSync::upload(const MidiPipes &pipes, const MidiMappings &mappings)
+ZentrixSync::Upload ZentrixSync::sendPreset(const PresetContent &preset, int slot)
 {
     if (!isConnected())
         return failed(notConnected);
     const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
     m_isCancelled = false;
+    // Then the device has the port names that the editor knows.
+    bool knowsNames = m_status == Status::InStep && m_mark.isHeld() && !m_mark.hasGone();
+    if (!knowsNames && !readValue(BoxComValue::CurrentPreset))
+        return failed(interrupted);
+    const quint8 active = m_device.currentPreset;
     setStatus(Status::Syncing);
+    m_hasSentEdits = true;
 
-    const Upload written = writePreset(pipes, mappings);
+    // The device may load its active slot again in the middle, which takes back a part.
+    constexpr int attempts = 4;
+    const auto interfered = failed(otherPresetLoaded);
+    Upload sent = interfered;
+    for (int i = 0; i < attempts && sent == interfered && m_device.currentPreset == active; ++i) {
+        sent = writePreset(preset, slot == activePreset ? active : slot, knowsNames);
+        knowsNames = false;
+    }
+    if (sent == interfered) {
+        reportOtherPreset();
+        return sent;
+    }
     if (isLinkOpen())
-        setStatus(written ? Status::InStep : Status::OutOfStep);
-    if (!written)
+        setStatus(sent ? Status::InStep : Status::OutOfStep);
+    if (!sent)
         transact(request::clearPipes());
-    return written;
+    return sent;
 }
 
-ZentrixSync::Upload ZentrixSync::writePreset(const MidiPipes &pipes, const MidiMappings &mappings)
+ZentrixSync::Upload ZentrixSync::writePreset(const PresetContent &preset, int slot, bool knowsNames)
 {
+    Upload sent = writePipes(preset.store);
+    if (sent && !writePortNames(preset.portNames[PresetNames], knowsNames))
+        sent = failed<int>(TextsNotWritten);
+    bool hasGone = m_mark.hasGone(); // The comments may take its place.
+    if (sent && !hasGone) {
+        if (!setAnnotations(preset.comments))
+            return failed<int>(TextsNotWritten);
+        m_mark.nameSlot(slot);
+        hasGone = m_mark.hasGone();
+    }
+    return hasGone && isLinkOpen() ? failed(otherPresetLoaded) : sent;
+}
+
+ZentrixSync::Upload ZentrixSync::writePipes(const HeapPipes &preset)
+{
+    // The first of these requests empties all places for pipes.
+    const std::vector clearing{request::writePipe(0, {}), request::clearMappings()};
     const bool isWritten = writeValue(BoxComValue::BatchState, batch_state::writing) &&
-                           PresetWriter(*this, pipes, mappings).write();
+                           m_mark.write(PresetMark::noSlot, clearing) &&
+                           PresetWriter(*this, preset).write();
     if (!writeValue(BoxComValue::BatchState, batch_state::idle))
         return failed<int>(EndNotWritten);
     if (!isWritten)
@@ -241,6 +269,31 @@ ZentrixSync::Upload ZentrixSync::writePreset(const MidiPipes &pipes, const MidiM
     if (*verdict != MidiPipeline::Ok)
         return failed(static_cast<int>(*verdict));
     return {};
+}
+
+bool ZentrixSync::storePreset(const PresetContent &preset, int slot)
+{
+    constexpr int attempts = 6;
+    const quint8 active = m_device.currentPreset;
+    bool isStored = false;
+    for (int i = 0; i < attempts && !isStored; ++i) {
+        const Upload sent = m_status == Status::InStep ? Upload() : sendPreset(preset, slot);
+        if (sent == failed(otherPresetLoaded))
+            continue;
+        if (!sent)
+            return false;
+        m_mark.nameSlot(slot);
+        if (!saveDevice(slot, preset.store.usedCount() <= 1))
+            return false;
+        // The device may have loaded a preset right before, and stored that one.
+        isStored = !noticesPresetSwitch();
+    }
+    if (isStored)
+        m_mark.checkCopy(slot);
+    // Somebody has chosen another preset at the device meanwhile.
+    if (m_device.currentPreset != active && loadDevice(m_device.currentPreset))
+        reportOtherPreset();
+    return isStored && isLinkOpen();
 }
 
 ISync::Download ZentrixSync::download(int preset)
@@ -282,69 +335,6 @@ Result<void, int> ZentrixSync::readPreset(HeapPipes &pipes, int preset)
     return {};
 }
 
-bool ZentrixSync::playsMappings(const MidiMappings &mappings)
-{
-    const auto isPlayed = [&](std::uint16_t id) {
-        const auto reply = transact(request::readMapping(id));
-        if (!reply)
-            return false;
-        ParamMapping mapping, played = std::get<1>(reply->read<quint16, ParamMapping>());
-        mappings.getEntry(id, mapping);
-        return played.next() == mapping.next() && played.isSameMapping(mapping);
-    };
-    for (int slot = 0; slot < MidiMappings::slotCount; ++slot) {
-        const auto reply = transact(request::readMappingHead(slot));
-        if (!reply || std::get<1>(reply->read<quint8, quint16>()) != mappings.getListHead(slot) ||
-            !std::ranges::all_of(mappings.linkedRecords(slot), isPlayed))
-            return false;
-    }
-    return true;
-}
-
-bool ZentrixSync::playsMappingsAndTexts(const MidiMappings &mappings, const PortNames &names,
-                                        const Annotations &comments)
-{
-    PortNames played;
-    return playsMappings(mappings) && downloadPresetPortNames(played, activePreset) &&
-           (!hasCapability(DevicePortNames) || played == names) &&
-           (!hasCapability(Comments) ||
-            encodeAnnotations(downloadAnnotations(activePreset)) == encodeAnnotations(comments));
-}
-
-bool ZentrixSync::playsOpenPreset()
-{
-    const PortNames names = m_device.presetPortNames; // Asking for them overwrites these.
-    return m_openPipes && playsOpenPipes() &&
-           playsMappingsAndTexts(*m_openMappings, names, m_device.annotations);
-}
-
-bool ZentrixSync::playsOpenPipes()
-{
-    const auto isPlayed = [this](pipe_id_t id) {
-        const pipe_t &pipe = m_openPipes->pipe(id);
-        if (pipe.kind() == 0)
-            return true;
-        const auto reply = transact(request::readPipe(id));
-        if (!reply)
-            return false;
-        const pipe_t played = std::get<1>(reply->read<pipe_id_t, pipe_t>());
-        // A controller may have turned a mapped parameter since the last poll.
-        return played == pipe ||
-               (m_openMappings->hasMappingsForPipe(id) && hasSamePlace(played, pipe));
-    };
-    for (int list = 0; list < MidiPipes::listCount; ++list) {
-        const auto reply = transact(request::readPortHead(list));
-        if (!reply ||
-            std::get<1>(reply->read<port_t, pipe_id_t>()) != m_openPipes->getPortHead(list))
-            return false;
-    }
-    for (int id = 1; id < m_openPipes->capacity(); ++id) {
-        if (!isPlayed(static_cast<pipe_id_t>(id)))
-            return false;
-    }
-    return true;
-}
-
 bool ZentrixSync::holdsPreset(int slot)
 {
     const auto reply = transact(request::readValue(BoxComValue::IsPresetStored, slot));
@@ -371,12 +361,7 @@ quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
         const auto reply = transact(request::readPipe(id));
         if (!reply)
             return 0;
-        const auto &[slot, pipe] = pipes.emplace_back(reply->read<pipe_id_t, pipe_t>());
-        // The device has loaded the active slot again, which its number does not show.
-        if (m_openPipes && !hasSamePlace(pipe, m_openPipes->pipe(slot))) {
-            reportOtherPreset();
-            return PresetChanged;
-        }
+        pipes.push_back(reply->read<pipe_id_t, pipe_t>());
     }
     std::vector<std::tuple<port_t, pipe_id_t>> heads;
     const bool hasInput = std::ranges::any_of(

@@ -65,12 +65,9 @@ bool ZentrixSync::loadDevice(int slot)
 
 bool ZentrixSync::saveDevice(int slot, bool isEmpty)
 {
-    // The device stores what it plays, and it may have switched presets since the last poll.
-    if (m_status == Status::InStep && !isBusy() && findChanges() == PresetChanged)
-        return false;
     if (!isConnected() || !transact(request::storePreset(slot), longWait))
         return false;
-    readValue(BoxComValue::Modified); // Storing clears it, which must not look like a load.
+    readValue(BoxComValue::Modified); // which storing clears
     const quint32 bit = 1u << slot % 32;
     m_device.storedPresetMask &= ~bit;
     if (!isEmpty)

@@ -65,7 +65,7 @@ void ZentrixSynchronizer::sendChanges()
     const ZentrixSync::MonitorPause pause(m_sync);
     // Taken out first, because every change of status empties the queue.
     const std::vector<Change> changes = std::exchange(m_changes, {});
-    if (m_sync.hasLeftOpenPreset())
+    if (!changes.empty() && !m_sync.beginEdit())
         return;
     if (const std::optional<Step> step = failedStep(changes)) {
         m_sync.disconnectPorts();

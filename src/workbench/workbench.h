@@ -82,8 +82,7 @@ public:
     void adoptDevicePreset(const PresetContent &preset, bool isEquivalent);
     Result<> uploadDocument(); // over the active preset; nothing without a device
     Result<> deviceLoad(int slot);
-    // After its memory was written, the device plays the preset restored last under the active
-    // slot's number. This takes what that slot really holds.
+    // For a device whose memory was written
     Result<> reloadActiveSlot() { return deviceLoad(m_sync.currentPreset()); }
     Result<> deviceStore(int slot);
     // Old firmware has no place for comments.
@@ -107,10 +106,6 @@ signals:
 private:
     void joinDocumentAndDevice();
     Result<PresetContent> readActivePreset();
-    Result<> sendDocument();
-    bool sendTexts();
-    bool playsMappingsAndTexts();
-    bool makeDevicePlayDocument();
     void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);
     void markUnmodified();
     void finishTakeOver(bool isUnsaved);

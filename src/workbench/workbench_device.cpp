@@ -38,7 +38,7 @@ void Workbench::joinDocumentAndDevice()
         &m_sync, &ZentrixSync::probedEventsWithMetadata, this,
         [this](const auto &batch, const auto &events) { m_probedEvents.addBatch(batch, events); });
     connect(&m_undoStack, &QUndoStack::indexChanged, this, &Workbench::onDocumentEdited);
-    m_sync.setOpenPreset(m_document.getPipes(), m_document.getMappings());
+    m_sync.setOpenPipes(m_document.getPipes());
     m_document.setPipesListener(&m_sync.pipesListener());
     m_document.setMappingsListener(&m_sync.mappingsListener());
 }
@@ -138,28 +138,22 @@ void Workbench::renewCurrentDevice(const ZentrixFinder::Zentrix &device)
 }
 
 // Somebody who scrolls through the device's presets loads others in the middle of a download, whose
-// parts then do not belong together. Each load clears the flag that is set here.
+// parts then do not belong together.
 Result<PresetContent> Workbench::downloadDevicePreset()
 {
     if (!m_sync.isConnected())
         return failed(tr("No Zentrix device is connected."));
     constexpr int attempts = 10, patience = 3;
-    int clearings = 0; // of the flag, without a switch to another slot
+    int losses = 0; // of the mark, without a switch to another slot
     for (int i = 0; i < attempts && m_sync.isConnected(); ++i) {
-        m_sync.setTrustsModified(clearings < patience);
-        m_sync.requestValue(BoxComValue::CurrentPreset);
+        if (losses == patience)
+            m_sync.distrustMark();
+        m_sync.markPreset();
         const int slot = m_sync.currentPreset();
-        m_sync.requestValue(BoxComValue::Modified);
-        const bool isModified = m_sync.device().modified;
-        m_sync.setModified(true);
         const Result<PresetContent> preset = readActivePreset();
-        if (m_sync.noticesLoad()) {
-            clearings += m_sync.currentPreset() == slot;
-            continue;
-        }
-        m_sync.setModified(isModified);
-        if (m_sync.isConnected())
+        if (!m_sync.noticesPresetSwitch() && m_sync.isConnected())
             return preset;
+        losses += m_sync.currentPreset() == slot;
     }
     return failed(tr("Connected Zentrix did not return a current preset."));
 }
@@ -235,49 +229,12 @@ Result<> Workbench::uploadDocument()
         return {};
     if (!hasPlacesFor(m_sync.device(), m_document))
         return failed(tr("The preset is too large for the connected Zentrix!"));
-    m_sync.requestValue(BoxComValue::CurrentPreset);
-    const int slot = m_sync.currentPreset();
-    // The device may load its active slot again in the middle, which takes back a part.
-    constexpr int attempts = 3;
-    Result<> sent;
-    for (int i = 0; i < attempts && m_sync.isConnected() && m_sync.currentPreset() == slot; ++i) {
-        sent = sendDocument();
-        if (sent && m_sync.monitor() != ISync::PresetChanged && playsMappingsAndTexts())
-            return {};
-    }
-    const bool hasSwitched = m_sync.noticesPresetSwitch() || m_sync.currentPreset() != slot;
-    const bool isMixed =
-        hasSwitched || (sent && !(isInStep() && m_sync.playsMappings(m_document.getMappings())));
-    if (!m_sync.isConnected() || !isMixed)
-        return sent; // Firmware that keeps a text in another form is no reason to fail.
-
-    // The preset that the device has loaded meanwhile is mixed with the document.
-    m_sync.setModified(true); // The load clears it, and shows by that.
-    m_sync.loadDevice(m_sync.currentPreset());
-    return failed(tr("The preset couldn't be sent: Zentrix has loaded another one meanwhile."));
-}
-
-Result<> Workbench::sendDocument()
-{
-    const auto sent = m_sync.upload(m_document.getPipes(), m_document.getMappings());
-    if (!sent)
-        return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(sent.error()));
-    if (!sendTexts())
-        return failed(tr("The port names and comments couldn't be sent to Zentrix!"));
-    return {};
-}
-
-// Ends at the first refusal: the device may have left the preset that the texts are for.
-bool Workbench::sendTexts()
-{
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < portCount; ++port) {
-            if (!m_sync.setPortName(direction, port,
-                                    m_document.getPortName(PresetNames, direction, port)))
-                return false;
-        }
-    }
-    return m_sync.setAnnotations(m_document.getAnnotations());
+    const ZentrixSync::Upload sent = m_sync.sendPreset(m_document.content());
+    if (sent)
+        return {};
+    if (sent.error() == ZentrixSync::otherPresetLoaded)
+        return failed(tr("The preset couldn't be sent: Zentrix has loaded another one meanwhile."));
+    return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(sent.error()));
 }
 
 Result<> Workbench::deviceLoad(int slot)
@@ -288,38 +245,20 @@ Result<> Workbench::deviceLoad(int slot)
     return takeDevicePreset();
 }
 
-bool Workbench::playsMappingsAndTexts()
-{
-    return m_sync.playsMappingsAndTexts(m_document.getMappings(),
-                                        m_document.getPortNames(PresetNames),
-                                        m_document.getAnnotations());
-}
-
-// A device that has loaded its active slot again lacks what was edited since. Sending the document
-// cuts what is sounding.
-bool Workbench::makeDevicePlayDocument()
-{
-    const bool wasModified = m_sync.device().modified;
-    m_sync.requestValue(BoxComValue::Modified);
-    const bool hasLostEdits = wasModified && !m_sync.device().modified;
-    if (m_sync.noticesPresetSwitch()) // to another slot
-        return false;
-    m_sync.setModified(true); // The next load clears it, and shows by that.
-    if (!hasLostEdits && playsMappingsAndTexts())
-        return true;
-    return !m_sync.noticesPresetSwitch() && uploadDocument();
-}
-
 Result<> Workbench::deviceStore(int slot)
 {
     const DeviceState &device = m_sync.device();
-    // The device stores what it plays. It may have left the open preset while the user was asked.
-    const bool isStored = isInStep() && makeDevicePlayDocument() &&
-                          m_sync.saveDevice(slot, m_document.isEmpty()) &&
+    const quint8 active = device.currentPreset;
+    // The device may have left the open preset while the user was asked. When it has loaded its
+    // active slot again, it only lacks what was edited since.
+    const bool isOpen =
+        isInStep() && (!m_sync.noticesPresetSwitch() || device.currentPreset == active);
+    const bool isStored = isOpen && m_sync.storePreset(m_document.content(), slot) &&
                           m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
                                                   device.usbIdOverride, device.devicePortNames);
     if (!isStored)
         return failed(tr("The preset couldn't be stored!"));
+    m_sync.claimPreset();
     m_sync.setModified(false);
     if (!hasFile() && canStoreAll())
         markUnmodified();

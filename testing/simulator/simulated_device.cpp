@@ -101,13 +101,26 @@ void SimulatedDevice::unplug()
 void SimulatedDevice::fail(Opcode opcode, Fault fault, int times, std::chrono::milliseconds delay)
 {
     const std::lock_guard lock(m_mutex);
-    m_faults.push_back({opcode, fault, times, delay, {}});
+    m_faults.push_back({opcode, fault, times, delay, {}, 0});
 }
 
 void SimulatedDevice::fail(const BoxComMessage &request, Fault fault)
 {
     const std::lock_guard lock(m_mutex);
-    m_faults.push_back({request.opcode, fault, 1, {}, request.fields});
+    m_faults.push_back({request.opcode, fault, 1, {}, request.fields, 0});
+}
+
+void SimulatedDevice::failAfter(int requests, Fault fault, int times)
+{
+    const std::lock_guard lock(m_mutex);
+    m_faults.push_back({{}, fault, times, {}, {}, m_messageCount + requests});
+}
+
+void SimulatedDevice::behave()
+{
+    const std::lock_guard lock(m_mutex);
+    m_faults.clear();
+    m_interference = {};
 }
 
 void SimulatedDevice::interfere(Interference action)
@@ -180,10 +193,13 @@ void SimulatedDevice::takeMessage(const QByteArray &bytes)
     if (message && message->opcode != Opcode::Error)
         m_requests.push_back(*message);
     m_fault.reset();
-    const auto planned = std::ranges::find_if(m_faults, [&message](const PlannedFault &fault) {
-        return message && fault.times > 0 && fault.opcode == message->opcode &&
+    const auto planned = std::ranges::find_if(m_faults, [&](const PlannedFault &fault) {
+        return message && fault.times > 0 && fault.first <= m_messageCount &&
+               (fault.opcode ? fault.opcode == message->opcode
+                             : message->opcode != Opcode::SequenceSync) &&
                (fault.fields.isEmpty() || fault.fields == message->fields);
     });
+    ++m_messageCount;
     if (planned != m_faults.end()) {
         --planned->times;
         m_fault = *planned;

@@ -35,22 +35,26 @@ public:
     enum class Fault { Refused, Silent, Late, Damaged, CutShort, Unplugged };
     void fail(Opcode opcode, Fault fault, int times = 1, std::chrono::milliseconds delay = {});
     void fail(const BoxComMessage &request, Fault fault); // once, with exactly this request
+    // With any but those that put the numbers of requests right.
+    void failAfter(int requests, Fault fault, int times = 1);
 
     std::vector<BoxComMessage> takeRequests(); // since the last call
 
     // Called right before each request is answered
     using Interference = std::function<void(SimulatedMemory &, const BoxComMessage &request)>;
     void interfere(Interference action);
+    void behave(); // from now on; ends all of the above
 
 private:
     using Clock = std::chrono::steady_clock;
 
     struct PlannedFault {
-        Opcode opcode;
+        std::optional<Opcode> opcode; // nothing: almost any
         Fault fault;
         int times;
         std::chrono::milliseconds delay;
         QByteArray fields; // empty: whatever the request has
+        int first = 0;     // the number of the first request that it may meet
     };
     struct Frame {
         Clock::time_point due;
@@ -75,6 +79,7 @@ private:
     std::optional<Clock::time_point> m_returnsAt; // from a restart
     QByteArray m_received;
     std::vector<BoxComMessage> m_requests;
+    int m_messageCount = 0;
     std::vector<PlannedFault> m_faults;
     Interference m_interference;
     std::optional<PlannedFault> m_fault; // with the request that is answered now

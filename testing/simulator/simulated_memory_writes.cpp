@@ -176,7 +176,7 @@ bool SimulatedMemory::setBlock(BoxComValue id, int index, const QByteArray &data
         return false;
     if (id == V::PresetPortNames)
         live().portNames[index] = data;
-    else if (id == V::Comments)
+    else if (id == V::Comments && index + data.size() <= live().comments.size())
         overwrite(live().comments, index, data);
     else if (id == V::MicrotuningDescription)
         overwrite(m_microtuning.description, index, data);

@@ -17,6 +17,7 @@ using V = BoxComValue;
 using Disturbance = std::function<void(SimulatedMemory &, int attempt)>;
 Q_DECLARE_METATYPE(version_info_t)
 Q_DECLARE_METATYPE(Disturbance)
+Q_DECLARE_METATYPE(SimulatedDevice::Interference)
 
 namespace {
 
@@ -135,7 +136,8 @@ private slots:
     void keepsSlotWhosePresetIsRefused();
     void restoresWhileMidiComesIn_data();
     void restoresWhileMidiComesIn();
-    void restoresOverLoadBeforeStore();
+    void restoresWhileDeviceIsBusy_data();
+    void restoresWhileDeviceIsBusy();
     void givesMidiBackWhenItEndsEarly();
     void reportsWhatFailed();
     void endsWithoutDevice();
@@ -237,8 +239,9 @@ void DeviceDumpTest::restoresLastStoredPresetLast()
 
     std::vector<quint32> order;
     for (const BoxComMessage &request : zentrix.device.takeRequests()) {
-        if (request.opcode == Opcode::MemoryCommand && request != request::storeSettings())
-            order.push_back(std::get<1>(request.read<quint16, quint32>()));
+        const auto [command, slot] = request.read<quint16, quint32>();
+        if (request == request::storePreset(slot))
+            order.push_back(slot);
     }
     QTEST(order, "order");
 }
@@ -347,16 +350,30 @@ void DeviceDumpTest::restoresWhileMidiComesIn()
     });
 }
 
-void DeviceDumpTest::restoresOverLoadBeforeStore()
+void DeviceDumpTest::restoresWhileDeviceIsBusy_data()
 {
+    QTest::addColumn<SimulatedDevice::Interference>("interference");
+    const auto row = [](const char *name, const SimulatedDevice::Interference &interference) {
+        QTest::newRow(name) << interference;
+    };
+    row("load right before a store",
+        [loads = 2](SimulatedMemory &memory, const BoxComMessage &request) mutable {
+            if (request.opcode == Opcode::MemoryCommand && loads-- > 0)
+                memory.load(memory.values[V::CurrentPreset]);
+        });
+    // CC and Clock pipes do so when MIDI passes, although none may change them.
+    row("pipes that report themselves as changed",
+        [](SimulatedMemory &memory, const BoxComMessage &) { memory.changedPipes.set(1); });
+}
+
+void DeviceDumpTest::restoresWhileDeviceIsBusy()
+{
+    QFETCH(const SimulatedDevice::Interference, interference);
     LinkedDevice zentrix;
     QVERIFY(zentrix.connect());
     const ZentrixDump wanted = transposingDump(5);
     QCOMPARE(Restored(zentrix, transposingDump(-5)).mask, 0);
-    zentrix.device.interfere([loads = 2](SimulatedMemory &memory, const auto &request) mutable {
-        if (request.opcode == Opcode::MemoryCommand && loads-- > 0)
-            memory.load(memory.values[V::CurrentPreset]);
-    });
+    zentrix.device.interfere(interference);
     QCOMPARE(Restored(zentrix, wanted).mask, 0);
     for (const int slot : {0, 1})
         QCOMPARE(zentrix.device.with([&](auto &memory) {

@@ -176,7 +176,6 @@ void DeviceFaultsTest::endsAsItShould_data()
     for (const Opcode opcode : {Opcode::WriteValue, Opcode::WritePipe, Opcode::WritePortHead,
                                 Opcode::WriteMappingHead, Opcode::WriteMapping})
         pulled(upload, "upload", opcode, -7);
-    pulled(upload, "upload", Opcode::ReadValue, -8);
     pulled(download, "download", Opcode::WriteValue);
     pulled(download, "download", Opcode::ReadPortHead, -2);
     pulled(download, "download", Opcode::ReadPipe, -3);
@@ -190,12 +189,15 @@ void DeviceFaultsTest::endsAsItShould_data()
     pulled(edit, "edit", Opcode::WriteMappingHead, 1, {-1, 109});
     pulled(edit, "edit", Opcode::WriteMapping, 1, {-1, 110});
     pulled(edit, "edit", Opcode::Clear, 1, {-1, 102});
-    pulled(edit, "edit", Opcode::ReadValue, 1, {-1, 100});
+    pulled(edit, "edit", Opcode::ReadBlock, 1, {-1, 100});
     const Cause pulledAtVerdict = [](OpenPreset &preset) {
         preset.zentrix.device.fail(request::readValue(V::PresetError), Fault::Unplugged);
     };
     QTest::newRow("edit, cable pulled at the verdict")
         << pulledAtVerdict << Operation(edit) << Outcome{1, Status::Disconnected, {-1, 105}} << atOnce;
+    QTest::newRow("upload, cable pulled at the verdict")
+        << pulledAtVerdict << Operation(upload) << Outcome{-8, Status::Disconnected, {-1}}
+        << atOnce;
     pulled(saveTuning, "save microtuning", Opcode::WriteTuning);
     pulled(saveNames, "save names", Opcode::WriteBlock);
     pulled(saveNames, "save names", Opcode::WriteBytes);

@@ -151,8 +151,9 @@ void DeviceNamesTest::writesPortNames()
         [&](SimulatedMemory &memory) { QCOMPARE(memory.live().portNames[18], longest.toUtf8()); });
 
     QCOMPARE(sync.portName(PortDir::Output, 2), ""); // that is another preset than the open one
-    const HeapPipes preset(256, 512);
-    QVERIFY(sync.upload(preset, preset));
+    PresetContent preset;
+    preset.portNames[PresetNames].of(PortDir::Output, 2) = longest;
+    QVERIFY(sync.sendPreset(preset));
     QCOMPARE(sync.portName(PortDir::Output, 2), longest);
     QCOMPARE(sync.portName(PortDir::Output, 16), "");
 }

@@ -55,6 +55,7 @@ class PresetSwitchTest : public QObject
 private slots:
     void noticesActiveSlotLoadedAgain_data();
     void noticesActiveSlotLoadedAgain();
+    void takesStoreAtDeviceForNoSwitch_data();
     void takesStoreAtDeviceForNoSwitch();
     void writesNothingIntoOtherPreset_data();
     void writesNothingIntoOtherPreset();
@@ -99,20 +100,34 @@ void PresetSwitchTest::noticesActiveSlotLoadedAgain()
              "");
 }
 
-// While a mapped controller is moved
+void PresetSwitchTest::takesStoreAtDeviceForNoSwitch_data()
+{
+    QTest::addColumn<Action>("play");
+    QTest::newRow("a mapped controller is moved")
+        << Action([](PlayedPreset &preset) { preset.turnKnob(); });
+    QTest::newRow("clock runs through a Tempo Divider") << Action([](PlayedPreset &preset) {
+        preset.zentrix.device.with(
+            [](SimulatedMemory &memory) { memory.receive(midi_event_t::realtime(0xF8)); });
+    });
+}
+
 void PresetSwitchTest::takesStoreAtDeviceForNoSwitch()
 {
+    QFETCH(const Action, play);
     PlayedPreset preset;
     QVERIFY(preset.prepare());
     preset.document.mapParameter(2, 1, {});
+    addRows(preset.document, {"Input > Tempo Divider > Output"});
+    const pipe_id_t divider = preset.document.getPipeIdAt(preset.document.index(0, 1));
+    preset.document.setPipeParameter(divider, preset.document.getPipeById(divider), 1, 24);
     preset.zentrix.device.with(
         [](SimulatedMemory &memory) { memory.answer(request::storePreset(activeSlot)); });
-    preset.turnKnob();
+    play(preset);
     preset.sync.blockMidiControl(); // polls
 
     QVERIFY(preset.switches.isEmpty());
     QCOMPARE(preset.sync.status(), Status::InStep);
-    QCOMPARE(preset.difference(), "");
+    QCOMPARE(preset.document.getPipeById(2), preset.onDevice().pipe(2));
 }
 
 void PresetSwitchTest::writesNothingIntoOtherPreset_data()
@@ -129,7 +144,7 @@ void PresetSwitchTest::writesNothingIntoOtherPreset_data()
     row("mapping, active slot again", addMapping, activeSlot);
     row("port name", [](PlayedPreset &preset) { preset.sync.setPortName(PortDir::Input, 0, "A"); });
     row("comments", [](PlayedPreset &preset) { preset.sync.setAnnotations({}); });
-    row("store", [](PlayedPreset &preset) { QVERIFY(!preset.sync.saveDevice(activeSlot, false)); });
+    row("store", [](PlayedPreset &preset) { QVERIFY(!preset.bench.deviceStore(activeSlot)); });
 }
 
 void PresetSwitchTest::writesNothingIntoOtherPreset()
@@ -139,6 +154,8 @@ void PresetSwitchTest::writesNothingIntoOtherPreset()
     PlayedPreset preset;
     QVERIFY(preset.prepare());
     preset.document.mapParameter(1, 8, {});
+    preset.sync.blockMidiControl(); // polls
+    preset.sync.unblockMidiControl();
     preset.loadAtDevice(slot);
     preset.zentrix.device.takeRequests();
     action(preset);

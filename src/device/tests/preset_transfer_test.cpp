@@ -227,9 +227,9 @@ void PresetTransferTest::refusesUnsoundUpload()
     OpenPreset preset;
     addRows(preset.document, {"Input > Transpose"});
     QVERIFY(preset.connect());
-    HeapPipes damaged = preset.document.content().store;
-    damageChain(damaged);
-    QVERIFY(preset.zentrix.sync.upload(damaged, damaged) == failed(int(MidiPipeline::ChainLoop)));
+    PresetContent damaged = preset.document.content();
+    damageChain(damaged.store);
+    QVERIFY(preset.zentrix.sync.sendPreset(damaged) == failed(int(MidiPipeline::ChainLoop)));
     QCOMPARE(preset.zentrix.sync.status(), Status::OutOfStep);
     QCOMPARE(preset.onDevice().usedCount(), 1);
 }

@@ -33,23 +33,12 @@ struct Bench : OpenPreset {
             memory.load(1);
         });
     }
-
-    bool takeOver()
-    {
-        bench.ports().refresh();
-        const auto result = bench.connectToDevice({.label = "On the table",
-                                                   .serial = {},
-                                                   .input = zentrix.port(),
-                                                   .output = zentrix.port(),
-                                                   .hardwareVersion = {},
-                                                   .firmwareVersion = {}});
-        return result.code == ZentrixSync::ConnectResult::Connected && bench.takeDevicePreset();
-    }
 };
 
 } // namespace
 
 Q_DECLARE_METATYPE(Opcode)
+Q_DECLARE_METATYPE(SimulatedDevice::Interference)
 
 class WorkbenchTest : public QObject
 {
@@ -65,7 +54,8 @@ private slots:
     void takesOnePresetWhileDeviceSwitches();
     void mixesNoPresetsWhileItSends_data();
     void mixesNoPresetsWhileItSends();
-    void worksWithDeviceThatClearsItsFlag();
+    void takesNoFirmwareForLoads_data();
+    void takesNoFirmwareForLoads();
     void keepsUnsavedWhatDeviceCannotStore();
     void storesNothingThatWasRefused_data();
     void storesNothingThatWasRefused();
@@ -203,10 +193,10 @@ void WorkbenchTest::mixesNoPresetsWhileItSends_data()
     QTest::addColumn<Opcode>("opcode");
     QTest::addColumn<int>("place"); // that is written right after the load
     QTest::addColumn<bool>("isSent");
-    QTest::newRow("active slot again") << 1 << WriteMappingHead << 50 << true;
+    QTest::newRow("active slot again") << 1 << WriteMappingHead << brightness << true;
     QTest::newRow("active slot again, after the pipes") << 1 << WritePortHead << 9 << true;
     QTest::newRow("active slot again, among the pipes") << 1 << WritePipe << 5 << true;
-    QTest::newRow("other slot") << 0 << WriteMappingHead << 50 << false;
+    QTest::newRow("other slot") << 0 << WriteMappingHead << brightness << false;
 }
 
 void WorkbenchTest::mixesNoPresetsWhileItSends()
@@ -233,22 +223,56 @@ void WorkbenchTest::mixesNoPresetsWhileItSends()
     });
 }
 
-// Firmware may take a preset for unmodified at other times than after a load.
-void WorkbenchTest::worksWithDeviceThatClearsItsFlag()
+void WorkbenchTest::takesNoFirmwareForLoads_data()
 {
-    Bench at;
-    const auto clear = [&at] {
-        at.zentrix.device.with(
-            [](SimulatedMemory &memory) { memory.values[BoxComValue::Modified] = 0; });
+    using Interference = SimulatedDevice::Interference;
+    QTest::addColumn<Interference>("habit");
+    const auto row = [](const char *name, const Interference &habit) {
+        QTest::newRow(name) << habit;
     };
-    connect(&at.bench.sync(), &ZentrixSync::maximumChanged, &at.bench, clear);
+    const auto emptyBehindComments = [](SimulatedPreset &preset) {
+        preset.comments.replace(1000, 24, QByteArray(24, '\0'));
+    };
+    row("takes every preset for unmodified", [](SimulatedMemory &memory, const BoxComMessage &) {
+        memory.values[BoxComValue::Modified] = 0;
+    });
+    row("stores nothing behind comments", [=](SimulatedMemory &memory, const BoxComMessage &) {
+        emptyBehindComments(memory.stored(1));
+    });
+    row("empties the comments' block for new ones",
+        [=](SimulatedMemory &memory, const BoxComMessage &request) {
+            if (request.with({}) == request::writeBlock(BoxComValue::Comments, 0, {}))
+                emptyBehindComments(memory.live());
+        });
+    row("clears comments with the pipes",
+        [=](SimulatedMemory &memory, const BoxComMessage &request) {
+            if (request == request::writePipe(0, {}))
+                emptyBehindComments(memory.live());
+        });
+}
+
+void WorkbenchTest::takesNoFirmwareForLoads()
+{
+    QFETCH(const SimulatedDevice::Interference, habit);
+    Bench at;
+    QSignalSpy switched(&at.bench, &Workbench::devicePresetSwitched);
+    const auto edit = [&at] {
+        at.document.mapParameter(transpose, 7, {});
+        QVERIFY(at.document.addComment(at.document.index(0, 0), "Second verse", true));
+        at.bench.sync().blockMidiControl(); // polls
+        at.bench.sync().unblockMidiControl();
+    };
+    at.zentrix.device.interfere(habit);
     QVERIFY(at.takeOver());
-    for (const int controller : {7, 8}) {
-        at.document.mapParameter(transpose, controller, {});
-        clear();
-    }
-    QVERIFY(at.bench.isInStep());
+    edit();
     QVERIFY(at.bench.deviceStore(1));
+    edit();
+    QVERIFY(at.bench.uploadDocument());
+    edit();
+    QCoreApplication::processEvents();
+    QVERIFY(switched.empty());
+    QVERIFY(at.bench.isInStep());
+    QCOMPARE(at.difference(), "");
 }
 
 void WorkbenchTest::keepsUnsavedWhatDeviceCannotStore()

@@ -102,7 +102,7 @@ void DefaultPortNamesTest::importsThem()
     NamedPorts ports;
     ZentrixSync &sync = ports.zentrix.sync;
     QVERIFY(ports.zentrix.connect());
-    QVERIFY(sync.upload(ports.document.getPipes(), ports.document.getMappings()));
+    QVERIFY(sync.sendPreset(ports.document.content()));
 
     PresetContent file;
     nameAt(file.portNames[PresetNames], midiOutB) = "PAD";
