@@ -59,10 +59,9 @@ QMimeData *PipelineModel::mimeData(const QModelIndexList &indexes) const
     }
     PipeDrag pipes;
     for (const Cell cell : cells) {
-        const pipe_id_t id = m_table.getPipeIdAt(cell);
-        if (id == 0)
+        if (m_table.getPipeIdAt(cell) == 0)
             return nullptr;
-        pipes.pipes.push_back({m_store.pipe(id), m_store.mappingsOfPipe(id), {}});
+        pipes.pipes.push_back(m_table.storedPipe(cell));
     }
     if (cells.empty())
         return nullptr;

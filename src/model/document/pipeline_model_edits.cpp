@@ -258,8 +258,7 @@ void PipelineModel::movePipe(const QModelIndex &from, const QModelIndex &to)
 
 void PipelineModel::moveToNewPipeline(Cell from, int row)
 {
-    const pipe_id_t id = m_table.getPipeIdAt(from);
-    StoredPipe pipe{m_store.pipe(id), m_store.mappingsOfPipe(id), {}};
+    StoredPipe pipe = m_table.storedPipe(from);
     giveForm(pipe, true);
     beginUndoStep(index(from));
     m_undoStack.push(new RemovePipeCommand(*this, from));
@@ -274,10 +273,9 @@ EditLosses PipelineModel::duplicatePipeline(int row, bool withMappings)
     EditLosses losses;
     beginUndoStep();
     for (int column = 0; column < m_table.getColumnCount(row); ++column) {
-        const pipe_id_t id = m_table.getPipeIdAt({row, column});
-        StoredPipe copy{m_store.pipe(id), {}, {}};
-        if (withMappings)
-            copy.mappings = m_store.mappingsOfPipe(id);
+        StoredPipe copy = m_table.storedPipe({row, column});
+        if (!withMappings)
+            copy.mappings.clear();
         placePipe(std::move(copy), index(row + 1, column), true, losses);
     }
     emit pipeChanged(index(row + 1, 0));

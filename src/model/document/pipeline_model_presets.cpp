@@ -70,11 +70,8 @@ Result<EditLosses> PipelineModel::insertPreset(const PipelineModel &source,
                 ++losses.comments;
             continue;
         }
-        for (int column = 0; column < from.getColumnCount(sourceRow); ++column) {
-            const pipe_id_t id = from.getPipeIdAt({sourceRow, column});
-            placePipe({source.m_store.pipe(id), source.m_store.mappingsOfPipe(id), {}},
-                      index(row, column), false, losses);
-        }
+        for (int column = 0; column < from.getColumnCount(sourceRow); ++column)
+            placePipe(from.storedPipe({sourceRow, column}), index(row, column), false, losses);
         ++row;
     }
     addPortNames(*this, source);

@@ -195,7 +195,7 @@ StoredPipe MidiPipelineTableModel::removePipeAt(Cell cell)
     const pipe_id_t id = getPipeIdAt(cell);
     if (id == 0)
         return {};
-    const StoredPipe removed{m_pipes->pipe(id), m_mappings->mappingsOfPipe(id), {}};
+    const StoredPipe removed = storedPipe(cell);
     for (const MidiMappings::param_info_t &mapping : removed.mappings)
         m_mappings->removeMapping(mapping.slot, mapping.id);
     m_graph.setParam(id, bypassParam, true); // ends the notes that have passed the pipe

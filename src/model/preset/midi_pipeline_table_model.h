@@ -54,6 +54,10 @@ public:
     pipe_t getPipeAt(Cell cell) const;      // the empty record when there is none
     Cell findPipe(pipe_id_t id) const;      // invalid for a pipe in no row
     std::optional<int> findPipeOfType(int row, int kind) const; // the first column with that kind
+    StoredPipe storedPipe(Cell cell) const
+    {
+        return {getPipeAt(cell), m_mappings->mappingsOfPipe(getPipeIdAt(cell)), {}};
+    }
 
     // Whether a pipeline starts or ends at the port.
     bool isPortUsed(int port) const;
