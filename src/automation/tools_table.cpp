@@ -72,7 +72,7 @@ protected:
     }
 
 private:
-    int margin() const { return qRound(logicalDpi(&m_table) * 4 / 96); }
+    int margin() const { return qRound(4 * screenScale(&m_table)); }
 
     const QWidget &m_table;
 };

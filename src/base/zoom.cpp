@@ -33,14 +33,13 @@ double logicalDpi(const QWidget *widget)
     return screen ? screen->logicalDotsPerInch() : standardDpi;
 }
 
+double screenScale(const QWidget *widget) { return logicalDpi(widget) / standardDpi; }
+
 double dialogScale(const QWidget *widget)
 {
-    return std::max(qRound(4 * logicalDpi(widget) / standardDpi) / 4.0, 1.0);
+    return std::max(qRound(4 * screenScale(widget)) / 4.0, 1.0);
 }
 
 void setDpiCallback(std::function<double()> callback) { dpiCallback = std::move(callback); }
 
-double zoomedDpi(const QWidget *widget)
-{
-    return logicalDpi(widget) / standardDpi * zoomPercent / 100;
-}
+double zoomedDpi(const QWidget *widget) { return screenScale(widget) * zoomPercent / 100; }

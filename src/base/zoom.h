@@ -13,6 +13,8 @@ int setEditorZoom(int percent);
 // The dots per inch of the widget's screen. Without a widget: the answer of the callback below, or
 // without a callback those of the primary screen.
 double logicalDpi(const QWidget *widget = nullptr);
+// The factor for lengths that do not grow with the zoom; 1 at 96 DPI.
+double screenScale(const QWidget *widget);
 // The factor for the sizes of dialogs, whose texts grow with the desktop's and not with the zoom.
 // In quarters, because many a screen reports a few dots more than 96.
 double dialogScale(const QWidget *widget);

@@ -180,7 +180,7 @@ void PresetgardenBrowser::onDpiChanged()
 {
     setMinimumHeight(int(180 * zoomedDpi(this)));
     layout()->setSpacing(style()->pixelMetric(QStyle::PM_DockWidgetSeparatorExtent, nullptr, this));
-    m_search->setTextMargins(qRound(6 * logicalDpi(this) / 96), 0, 0, 0);
+    m_search->setTextMargins(qRound(6 * screenScale(this)), 0, 0, 0);
     m_delegate->invalidateLayout();
     m_list->doItemsLayout();
 }

@@ -183,7 +183,7 @@ void EnumSpinBox::openPopup()
 // Below the box, or above it where the screen ends.
 void EnumSpinBox::placePopup()
 {
-    const int extent = qRound(280 * logicalDpi(this) / 96);
+    const int extent = qRound(280 * screenScale(this));
     const QRect available = screen()->availableGeometry();
     const QRect box(mapToGlobal({0, 0}), size());
     const int rows = m_popup.sizeHintForRow(0) * m_popup.count();

@@ -12,13 +12,6 @@ namespace {
 
 constexpr QColor background(255, 228, 83);
 
-// The table above does not grow with the zoom either, and needs its place.
-double screenScale(const QWidget &widget)
-{
-    constexpr double standardDpi = 96;
-    return logicalDpi(&widget) / standardDpi;
-}
-
 // Leaves room for the texts around it.
 QRectF plotArea(const PreviewGraph &graph, const QRectF &widget, const QFontMetricsF &font)
 {
@@ -85,7 +78,8 @@ void PipePreview::reset()
     update();
 }
 
-QSize PipePreview::minimumSizeHint() const { return QSize(127, 200) * screenScale(*this); }
+// The table above does not grow with the zoom either, and needs its place.
+QSize PipePreview::minimumSizeHint() const { return QSize(127, 200) * screenScale(this); }
 
 void PipePreview::paintEvent(QPaintEvent *)
 {
@@ -95,7 +89,7 @@ void PipePreview::paintEvent(QPaintEvent *)
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.fillRect(rect(), background);
-    drawCurve(painter, graph, plot, screenScale(*this));
+    drawCurve(painter, graph, plot, screenScale(this));
     painter.setPen(Qt::black);
     drawTexts(painter, graph, plot);
 }
