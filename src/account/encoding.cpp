@@ -1,6 +1,6 @@
 #include "account/encoding.h"
 
-#include "account/openssl_bytes.h"
+#include "core/openssl_bytes.h"
 
 #include <QCryptographicHash>
 #include <QDateTime>

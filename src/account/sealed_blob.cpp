@@ -1,7 +1,7 @@
 #include "account/sealed_blob.h"
 
 #include "account/encoding.h"
-#include "account/openssl_bytes.h"
+#include "core/openssl_bytes.h"
 
 #include <openssl/evp.h>
 

@@ -12,10 +12,3 @@ struct PublicKey {
     // RSA-OAEP with SHA-256. Empty when it fails.
     QByteArray encrypt(const QByteArray &secret) const;
 };
-
-// Bytes as OpenSSL takes them.
-inline const uchar *bytesOf(const QByteArray &bytes)
-{
-    return reinterpret_cast<const uchar *>(bytes.constData());
-}
-inline uchar *writableBytesOf(QByteArray &bytes) { return reinterpret_cast<uchar *>(bytes.data()); }

@@ -1,9 +1,9 @@
 #include "services/telemetry_crypto.h"
 
+#include "core/openssl_bytes.h"
+
 #include <openssl/evp.h>
 #include <openssl/rand.h>
-
-#include <memory>
 
 namespace {
 
@@ -12,7 +12,7 @@ constexpr int blockSize = 16; // bytes; the key and the initialisation vector ha
 std::optional<QByteArray> randomBlock()
 {
     QByteArray block(blockSize, '\0');
-    if (RAND_bytes(writableBytesOf(block), blockSize) != 1)
+    if (RAND_bytes(writable(block), blockSize) != 1)
         return {};
     return block;
 }
@@ -35,17 +35,16 @@ std::optional<Encryption> Encryption::create(const PublicKey &collectorKey)
 std::optional<QByteArray> Encryption::encrypt(const QByteArray &text) const
 {
     const std::optional<QByteArray> vector = randomBlock();
-    const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(
-        EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    const Owned<EVP_CIPHER_CTX> cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     if (!vector || !cipher ||
-        !EVP_EncryptInit_ex(cipher.get(), EVP_aes_128_cbc(), nullptr, bytesOf(m_sessionKey),
-                            bytesOf(*vector)))
+        !EVP_EncryptInit_ex(cipher.get(), EVP_aes_128_cbc(), nullptr, readable(m_sessionKey),
+                            readable(*vector)))
         return {};
 
     QByteArray blocks((text.size() / blockSize + 1) * blockSize, '\0'); // padded
-    uchar *const out = writableBytesOf(blocks);
+    uchar *const out = writable(blocks);
     int written = 0;
-    if (!EVP_EncryptUpdate(cipher.get(), out, &written, bytesOf(text), text.size()) ||
+    if (!EVP_EncryptUpdate(cipher.get(), out, &written, readable(text), text.size()) ||
         !EVP_EncryptFinal_ex(cipher.get(), out + written, &written))
         return {};
     return *vector + blocks;

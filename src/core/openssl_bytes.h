@@ -5,7 +5,6 @@
 #include <memory>
 
 // Qt's bytes and C++ lifetimes for OpenSSL's calls.
-namespace zxaccount {
 
 inline const uchar *readable(const QByteArray &bytes)
 {
@@ -15,5 +14,3 @@ inline const uchar *readable(const QByteArray &bytes)
 inline uchar *writable(QByteArray &bytes) { return reinterpret_cast<uchar *>(bytes.data()); }
 
 template <typename Object> using Owned = std::unique_ptr<Object, void (*)(Object *)>;
-
-} // namespace zxaccount
