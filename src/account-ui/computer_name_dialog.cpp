@@ -1,7 +1,7 @@
 #include "account-ui/computer_name_dialog.h"
 
 #include "account/account_guards.h"
-#include "account/encoding.h"
+#include "core/utf8.h"
 
 #include <QDialogButtonBox>
 #include <QPushButton>

@@ -3,6 +3,7 @@
 #include "account/account_log.h"
 #include "account/encoding.h"
 #include "account/strict_json.h"
+#include "core/utf8.h"
 
 #include <QDeadlineTimer>
 #include <QFileInfo>

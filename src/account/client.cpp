@@ -2,8 +2,8 @@
 
 #include "account/account_log.h"
 #include "account/augury_context.h"
-#include "account/encoding.h"
 #include "account/open_account.h"
+#include "core/utf8.h"
 
 #include <QJsonArray>
 

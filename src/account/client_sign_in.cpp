@@ -9,6 +9,7 @@
 #include "account/encoding.h"
 #include "account/open_account.h"
 #include "account/service_urls.h"
+#include "core/utf8.h"
 
 namespace zxaccount {
 namespace {

@@ -67,16 +67,4 @@ bool matchesIdentifier(const QString &text, const QString &prefix)
     return text.startsWith(prefix) && token.match(text.mid(prefix.size())).hasMatch();
 }
 
-QString truncateUtf8(const QString &text, int maxBytes)
-{
-    const QByteArray bytes = text.toUtf8();
-    const auto isContinuation = [&](int i) {
-        return i < bytes.size() && (bytes[i] & 0xc0) == 0x80;
-    };
-    int end = std::clamp(maxBytes, 0, bytes.size());
-    while (end > 0 && isContinuation(end))
-        --end;
-    return QString::fromUtf8(bytes.constData(), end);
-}
-
 } // namespace zxaccount

@@ -31,7 +31,4 @@ QJsonObject pick(const QJsonObject &object, std::initializer_list<const char *> 
 // Whether the text is `prefix` and the 43 characters of a random token.
 bool matchesIdentifier(const QString &text, const QString &prefix);
 
-// At most `maxBytes` of UTF-8; a character that does not fit is dropped whole.
-QString truncateUtf8(const QString &text, int maxBytes);
-
 } // namespace zxaccount

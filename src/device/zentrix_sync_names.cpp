@@ -1,3 +1,4 @@
+#include "core/utf8.h"
 #include "device/zentrix_sync_scopes.h"
 #include "model/text_limits.h"
 
@@ -6,7 +7,7 @@ namespace {
 std::vector<BoxComMessage> presetNameRequests(const QString &name)
 {
     constexpr int pieceSize = 8;
-    const QByteArray bytes = cutUtf8(name, descriptionByteLimit);
+    const QByteArray bytes = truncateUtf8(name, descriptionByteLimit).toUtf8();
     const int filledSize = (bytes.size() + pieceSize - 1) / pieceSize * pieceSize;
     std::vector<BoxComMessage> requests = request::writeBlocks(
         BoxComValue::PresetName, bytes.leftJustified(filledSize, '\xFF'), pieceSize);
@@ -22,7 +23,7 @@ std::vector<BoxComMessage> devicePortNameRequests(const PortNames &names)
     QByteArray lengths;
     for (const auto &namesOneWay : names.names) {
         for (const QString &name : namesOneWay) {
-            const QByteArray bytes = cutUtf8(name, longestName);
+            const QByteArray bytes = truncateUtf8(name, longestName).toUtf8();
             requests.push_back(
                 request::writeBlock(BoxComValue::DevicePortNames, lengths.size(), bytes));
             lengths += bytes.isEmpty() ? noName : static_cast<char>(bytes.size());
@@ -139,8 +140,8 @@ bool ZentrixSync::saveExtendedInfo(const QString &presetName, const QString &dev
     if (!isConnected())
         return false;
     const bool hasName = hasCapability(DeviceName), hasUsbId = hasCapability(UsbOverride);
-    const auto name =
-        request::writeBlock(BoxComValue::DeviceName, 0, cutUtf8(deviceName, longestName));
+    const auto name = request::writeBlock(BoxComValue::DeviceName, 0,
+                                          truncateUtf8(deviceName, longestName).toUtf8());
     const PresetContextResetter context(*this, m_device.lastStoredPreset);
     const bool isSaved = writeValue(BoxComValue::NamesBatch, 1, longWait) &&
                          transactAll(presetNameRequests(presetName), longWait) &&

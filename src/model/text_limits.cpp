@@ -1,5 +1,7 @@
 #include "model/text_limits.h"
 
+#include "core/utf8.h"
+
 namespace {
 
 QString asPortName(const QString &text)
@@ -13,23 +15,7 @@ int utf8Length(const QString &text) { return text.toUtf8().size(); }
 
 bool fitsInUtf8Bytes(const QString &text, int bytes) { return utf8Length(text) <= bytes; }
 
-QByteArray cutUtf8(const QString &text, int bytes)
-{
-    const QByteArray utf8 = text.toUtf8();
-    if (utf8.size() <= bytes)
-        return utf8;
-    const auto continuesCharacter = [&utf8](int i) { return (utf8[i] & 0xC0) == 0x80; };
-    int end = bytes;
-    while (end > 0 && continuesCharacter(end))
-        --end;
-    return utf8.left(end);
-}
-
-void cutToUtf8Bytes(QString &text, int bytes)
-{
-    if (!fitsInUtf8Bytes(text, bytes))
-        text = QString::fromUtf8(cutUtf8(text, bytes));
-}
+void cutToUtf8Bytes(QString &text, int bytes) { text = truncateUtf8(text, bytes); }
 
 QValidator::State StringLengthInBytesValidator::validate(QString &text, int &) const
 {

@@ -8,8 +8,7 @@ constexpr int portNameByteLimit = 32;
 
 int utf8Length(const QString &text);
 bool fitsInUtf8Bytes(const QString &text, int bytes);
-QByteArray cutUtf8(const QString &text, int bytes); // between two characters
-void cutToUtf8Bytes(QString &text, int bytes);      // leaves a text that fits as it is
+void cutToUtf8Bytes(QString &text, int bytes);
 
 class StringLengthInBytesValidator : public QValidator
 {

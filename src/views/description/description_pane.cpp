@@ -2,6 +2,7 @@
 
 #include "base/finish_editing.h"
 #include "base/markdown.h"
+#include "core/utf8.h"
 #include "model/document/pipeline_model.h"
 #include "model/text_limits.h"
 #include "views/description/description_browser.h"
@@ -22,7 +23,7 @@ QString toPage(const QString &markdown, const QFont &font)
     if (markdown.isEmpty())
         return {};
     const QByteArray html =
-        markdownToHtml(cutUtf8(markdown, descriptionByteLimit), TypedTags::Shown);
+        markdownToHtml(truncateUtf8(markdown, descriptionByteLimit).toUtf8(), TypedTags::Shown);
     return QString("<html><head><link rel=\"stylesheet\" type=\"text/css\" "
                    "href=\"zxi:///style_with_lists\"><style type=\"text/css\">"
                    "body, p, li {font-family: \"%1\"}</style></head><body>")
