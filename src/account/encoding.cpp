@@ -4,7 +4,6 @@
 
 #include <QCryptographicHash>
 #include <QDateTime>
-#include <QJsonDocument>
 #include <QRegularExpression>
 
 #include <openssl/rand.h>
@@ -47,11 +46,6 @@ QByteArray sha256(const QByteArray &bytes)
 }
 
 QString digestOf(const QByteArray &bytes) { return base64UrlEncode(sha256(bytes)); }
-
-QByteArray compactJson(const QJsonObject &object)
-{
-    return QJsonDocument(object).toJson(QJsonDocument::Compact);
-}
 
 QJsonObject pick(const QJsonObject &object, std::initializer_list<const char *> names)
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QJsonObject>
+#include "core/compact_json.h"
 
 #include <optional>
 
@@ -23,8 +23,6 @@ QByteArray base64UrlDecodeStrict(const QString &text);
 QByteArray sha256(const QByteArray &bytes);
 QString digestOf(const QByteArray &bytes); // the SHA-256 in base64url, as proofs carry it
 
-// No white space, members in the order of their names: equal objects give equal bytes.
-QByteArray compactJson(const QJsonObject &object);
 // An object of only the named members; a name that the object lacks is left out.
 QJsonObject pick(const QJsonObject &object, std::initializer_list<const char *> names);
 

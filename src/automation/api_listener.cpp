@@ -3,10 +3,10 @@
 #include "account/account_log.h"
 #include "automation/api_run.h"
 #include "automation/routes.h"
+#include "core/compact_json.h"
 #include "core/http.h"
 #include "mcp-common/discovery_record.h"
 
-#include <QJsonDocument>
 #include <QThreadPool>
 
 #include <httplib.h>
@@ -70,7 +70,7 @@ void writeJsonReply(httplib::Response &response, const ApiReply &reply)
     response.status = static_cast<int>(reply.status);
     if (reply.retryAfter > 0)
         response.set_header("Retry-After", std::to_string(reply.retryAfter));
-    const QByteArray body = QJsonDocument(reply.body).toJson(QJsonDocument::Compact);
+    const QByteArray body = compactJson(reply.body);
     response.set_content(body.constData(), body.size(), "application/json");
 }
 

@@ -1,6 +1,6 @@
 #include "automation/json_patch.h"
 
-#include <QJsonDocument>
+#include "core/compact_json.h"
 
 #include <jsoncons/json.hpp>
 #include <jsoncons_ext/jsonpatch/jsonpatch.hpp>
@@ -21,10 +21,7 @@ constexpr std::pair<PatchError, const char *> errorCodes[] = {
 };
 constexpr char otherFailure[] = "json_patch_failed";
 
-Json toJson(const QJsonObject &object)
-{
-    return Json::parse(QJsonDocument(object).toJson(QJsonDocument::Compact).toStdString());
-}
+Json toJson(const QJsonObject &object) { return Json::parse(compactJson(object).toStdString()); }
 
 PatchFailure operationFailed(int index, const char *code, const std::string &reason)
 {

@@ -5,10 +5,9 @@
 #include "automation/edit_request.h"
 #include "automation/json_patch.h"
 #include "automation/unchanged_pipes.h"
+#include "core/compact_json.h"
 #include "model/files/preset_json_export.h"
 #include "model/files/preset_json_import.h"
-
-#include <QJsonDocument>
 
 namespace {
 
@@ -21,8 +20,7 @@ Result<LoadedPreset, PresetJsonError> readForDocument(const ApiEditor &editor,
                                                       const QJsonObject &preset)
 {
     const PipelineModel &document = editor.document();
-    return readPresetJson(QJsonDocument(preset).toJson(QJsonDocument::Compact),
-                          editor.pipeContext(),
+    return readPresetJson(compactJson(preset), editor.pipeContext(),
                           {.pipes = document.pipeCapacity(),
                            .mappings = document.getMappings().capacity(),
                            .commentBytes = document.getAnnotationCapacity()});

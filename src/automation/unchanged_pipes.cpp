@@ -2,10 +2,9 @@
 
 #include "automation/json_patch.h"
 #include "automation/pipe_object.h"
+#include "core/compact_json.h"
 #include "model/document/pipeline_model.h"
 #include "model/preset/broken_pipes.h"
-
-#include <QJsonDocument>
 
 #include <algorithm>
 
@@ -88,7 +87,7 @@ std::vector<PlacedPipe> findUnchangedPipes(const RowsPatch &patch)
     for (std::vector<PlacedPipe> *const list : {&old, &pipes}) {
         for (PlacedPipe &pipe : *list) {
             if (!pipe.before.isValid())
-                pipe.text = QJsonDocument(pipe.json).toJson(QJsonDocument::Compact);
+                pipe.text = compactJson(pipe.json);
         }
     }
 

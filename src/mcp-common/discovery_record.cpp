@@ -1,10 +1,9 @@
 #include "mcp-common/discovery_record.h"
 
+#include "core/compact_json.h"
 #include "core/replace_file.h"
 
 #include <QDir>
-#include <QJsonDocument>
-#include <QJsonObject>
 #include <QStandardPaths>
 
 namespace {
@@ -56,7 +55,7 @@ bool EditorDiscoveryRecord::save() const
         {"pid",         pid                         },
         {"updatedAtMs", QString::number(updatedAtMs)},
     };
-    const QByteArray bytes = QJsonDocument(json).toJson(QJsonDocument::Compact);
+    const QByteArray bytes = compactJson(json);
     return replaceFile(discoveryFilePath(), bytes, FileReaders::OwnerOnly).has_value();
 }
 

@@ -1,7 +1,5 @@
 #include "mcp-server/json_rpc.h"
 
-#include <QJsonDocument>
-
 #include <cmath>
 #include <cstdio>
 #include <memory>
@@ -94,11 +92,6 @@ std::optional<QJsonObject> parseJsonObject(const QByteArray &bytes)
 {
     const QJsonDocument document = QJsonDocument::fromJson(bytes);
     return document.isObject() ? std::optional(document.object()) : std::nullopt;
-}
-
-QByteArray compactJson(const QJsonObject &object)
-{
-    return QJsonDocument(object).toJson(QJsonDocument::Compact);
 }
 
 std::optional<quint64> jsonToUInt64(const QJsonValue &value)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QJsonObject>
+#include "core/compact_json.h"
 
 #include <optional>
 
@@ -32,7 +32,6 @@ void writeJsonRpcRequest(int id, const QString &method, const QJsonObject &param
 void writeJsonRpcNotification(const QString &method, const QJsonObject &params);
 
 std::optional<QJsonObject> parseJsonObject(const QByteArray &bytes);
-QByteArray compactJson(const QJsonObject &object);
 
 // Reads a JSON number, or the decimal text in which sequence numbers travel.
 std::optional<quint64> jsonToUInt64(const QJsonValue &value);

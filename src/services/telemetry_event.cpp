@@ -1,10 +1,8 @@
 #include "services/telemetry_event.h"
 
+#include "core/compact_json.h"
 #include "model/time_texts.h"
 #include "product.h"
-
-#include <QJsonDocument>
-#include <QJsonObject>
 
 namespace {
 
@@ -29,5 +27,5 @@ QByteArray serializeEvent(const TelemetryEvent &event)
         {"y", shortText(event.installationId)              },
         {"z", QJsonObject::fromVariantMap(event.properties)},
     };
-    return QJsonDocument(json).toJson(QJsonDocument::Compact);
+    return compactJson(json);
 }

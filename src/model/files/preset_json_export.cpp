@@ -1,13 +1,12 @@
 #include "model/files/preset_json_export.h"
 
+#include "core/compact_json.h"
 #include "engine/kinds/cc_pipes.h"
 #include "model/pipes/kind_table.h"
 #include "model/pipes/pipe_json.h"
 #include "model/pipes/port_names.h"
 #include "model/preset/midi_pipeline_table_model.h"
 #include "product.h"
-
-#include <QJsonDocument>
 
 namespace {
 
@@ -119,10 +118,7 @@ Result<QJsonObject> exportPipeJson(pipe_t pipe,
     };
 }
 
-QByteArray ExportedPreset::text() const
-{
-    return QJsonDocument(json).toJson(QJsonDocument::Compact);
-}
+QByteArray ExportedPreset::text() const { return compactJson(json); }
 
 Result<ExportedPreset> exportPresetJson(const PresetContent &preset, const IPipeContext &context)
 {

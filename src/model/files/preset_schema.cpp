@@ -1,11 +1,11 @@
 #include "model/files/preset_schema.h"
 
+#include "core/compact_json.h"
 #include "core/json_schema.h"
 #include "model/files/quick_schema.h"
 #include "product.h"
 
 #include <QFile>
-#include <QJsonDocument>
 
 // Resources of a static library have to be asked for, outside of any namespace.
 static void registerResources() { Q_INIT_RESOURCE(preset_files); }
@@ -50,7 +50,7 @@ Result<void, PresetJsonError> checkPresetSchema(const QJsonObject &preset)
     static const QuickSchema quick(QJsonDocument::fromJson(schemaText()).object());
     if (quick.accepts(preset))
         return {};
-    const QByteArray json = QJsonDocument(preset).toJson(QJsonDocument::Compact);
+    const QByteArray json = compactJson(preset);
     if (json.count(',') > mostValues) // a comma before each but the first of a list
         return failed(PresetJsonError{"Preset JSON has more values than a preset can hold.", {}});
     static const JsonSchema schema(schemaText());
