@@ -4,7 +4,6 @@
 
 #include <QCryptographicHash>
 #include <QDir>
-#include <QLocale>
 #include <QTemporaryFile>
 
 #include <algorithm>
@@ -65,17 +64,6 @@ std::unique_ptr<const ParameterCatalog> openNewestDatabase(const QString &shippe
             return catalog;
     }
     return std::make_unique<const ParameterCatalog>(shippedDatabase);
-}
-
-QDateTime parseHttpDate(const QByteArray &text)
-{
-    // Date and time are parsed apart. Together Qt takes them for a local time, which may not exist:
-    // daylight saving skips an hour.
-    const QString value = QString::fromLatin1(text);
-    const int dateLength = qstrlen("Sun, 06 Nov 1994");
-    const QDate date = QLocale::c().toDate(value.left(dateLength), "ddd, dd MMM yyyy");
-    const QTime time = QLocale::c().toTime(value.mid(dateLength), " HH:mm:ss 'GMT'");
-    return date.isValid() && time.isValid() ? QDateTime(date, time, Qt::UTC) : QDateTime();
 }
 
 Result<QString> installDatabaseUpdate(const QByteArray &bytes, const QDateTime &released,

@@ -11,9 +11,6 @@
 std::unique_ptr<const ParameterCatalog> openNewestDatabase(const QString &shippedDatabase,
                                                            const QString &updateFolder);
 
-// The value of an HTTP header such as "Last-Modified"; invalid for anything else.
-QDateTime parseHttpDate(const QByteArray &text);
-
 // Checks a downloaded database and keeps it in the folder. Gives its path.
 Result<QString> installDatabaseUpdate(const QByteArray &bytes, const QDateTime &released,
                                       const QString &updateFolder);

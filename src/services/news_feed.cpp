@@ -1,7 +1,6 @@
 #include "services/news_feed.h"
 
 #include "core/json_schema.h"
-#include "model/time_texts.h"
 
 #include <QFile>
 
@@ -72,8 +71,8 @@ FeedVersionInfo parseVersionInfo(const Json &feed)
 NewsMessage parseNewsMessage(const Json &message)
 {
     const Json &version = member(message, "version");
-    const QDateTime start = parseIsoDateTime(text(message, "start").toUtf8());
-    const QDateTime end = parseIsoDateTime(text(message, "end").toUtf8());
+    const QDateTime start = QDateTime::fromString(text(message, "start"), Qt::ISODate);
+    const QDateTime end = QDateTime::fromString(text(message, "end"), Qt::ISODate);
     if (!version.is<int>() || !start.isValid() || !end.isValid())
         return {};
     return {version.as<int>(), start, end, text(message, "contents"), text(message, "title")};

@@ -1,7 +1,6 @@
 #include "services/telemetry_event.h"
 
 #include "core/compact_json.h"
-#include "model/time_texts.h"
 #include "product.h"
 
 namespace {
@@ -18,7 +17,7 @@ QString shortText(const QUuid &id)
 QByteArray serializeEvent(const TelemetryEvent &event)
 {
     const QJsonObject json{
-        {"_", isoTimestamp(event.time)                     },
+        {"_", event.time.toString(Qt::ISODateWithMs)       },
         {"i", shortText(event.id)                          },
         {"u", event.name                                   },
         {"v", formatVersion                                },

@@ -1,10 +1,10 @@
 #include "services/web_get_task.h"
 
-#include "catalog/database_files.h"
 #include "core/http.h"
 #include "product.h"
 
 #include <QEventLoop>
+#include <QLocale>
 #include <QScopedValueRollback>
 #include <QThreadPool>
 
@@ -124,6 +124,17 @@ private:
 };
 
 } // namespace
+
+QDateTime parseHttpDate(const QByteArray &text)
+{
+    // Date and time are parsed apart. Together Qt takes them for a local time, which may not exist:
+    // daylight saving skips an hour.
+    const QString value = QString::fromLatin1(text);
+    const int dateLength = qstrlen("Sun, 06 Nov 1994");
+    const QDate date = QLocale::c().toDate(value.left(dateLength), "ddd, dd MMM yyyy");
+    const QTime time = QLocale::c().toTime(value.mid(dateLength), " HH:mm:ss 'GMT'");
+    return date.isValid() && time.isValid() ? QDateTime(date, time, Qt::UTC) : QDateTime();
+}
 
 WebGetTask::WebGetTask(WebRequest request) : m_request(std::move(request)) {}
 

@@ -23,6 +23,9 @@ struct WebResponse {
     bool notModified = false; // a success without a body
 };
 
+// The value of an HTTP header such as "Last-Modified"; invalid for anything else.
+QDateTime parseHttpDate(const QByteArray &text);
+
 // One HTTP or HTTPS GET, done on a pool thread while the thread that asks handles its events.
 class WebGetTask : public QObject
 {

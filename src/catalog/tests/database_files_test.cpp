@@ -47,8 +47,6 @@ private slots:
     void opensNewest_data();
     void opensNewest();
     void replacesProgramCatalog();
-    void readsHttpDate_data();
-    void readsHttpDate();
 
 private:
     QString path(const QString &name) const { return m_folder->filePath(name); }
@@ -211,30 +209,6 @@ void DatabaseFilesTest::replacesProgramCatalog()
     write(path("other.db"), database("Other"));
     QVERIFY(ParameterCatalog::loadFromPath(QDir().relativeFilePath(path("other.db"))));
     QCOMPARE(ParameterCatalog::instance().databasePath(), path("other.db"));
-}
-
-void DatabaseFilesTest::readsHttpDate_data()
-{
-    QTest::addColumn<QByteArray>("text");
-    QTest::addColumn<QDateTime>("date");
-    const auto row = [](const char *text, const QDateTime &date = {}) {
-        QTest::newRow(text) << QByteArray(text) << date;
-    };
-    row("Sat, 01 Mar 2025 12:00:00 GMT", march);
-    // Daylight saving skips this hour in Berlin.
-    row("Sun, 30 Mar 2025 02:30:00 GMT", QDateTime({2025, 3, 30}, {2, 30}, Qt::UTC));
-    row("Sat, 01 Mar 2025 12:00:00 CET");
-    row("Sat, 01 Mar 2025 24:00:00 GMT");
-    row("Saturday, 01-Mar-25 12:00:00 GMT");
-    row("2025-03-01T12:00:00Z");
-    row("");
-}
-
-void DatabaseFilesTest::readsHttpDate()
-{
-    QFETCH(QByteArray, text);
-    qputenv("TZ", "Europe/Berlin");
-    QTEST(parseHttpDate(text), "date");
 }
 
 QTEST_GUILESS_MAIN(DatabaseFilesTest)

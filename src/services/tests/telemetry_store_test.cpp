@@ -1,7 +1,9 @@
 #include "services/telemetry_store.h"
 
 #include "product.h"
+#include "services/telemetry_event.h"
 #include "testing/files.h"
+#include "testing/persian_desktop.h"
 #include "testing/services/collector.h"
 
 #include <QJsonDocument>
@@ -63,6 +65,7 @@ class TelemetryStoreTest : public QObject
 
 private slots:
     void collectorReadsTheEvent();
+    void writesTimeOfEvent();
     void eventsWaitEncryptedForALaterRun();
     void sendsNothingTooLateForAnAnswer();
     void batchHasLimits();
@@ -100,6 +103,13 @@ void TelemetryStoreTest::collectorReadsTheEvent()
                      R"("z":{"b":true,"l":[1,"ü"],"ms":1099511627776}})")
                  .arg(product::version)
                  .toUtf8());
+}
+
+void TelemetryStoreTest::writesTimeOfEvent()
+{
+    TelemetryEvent event;
+    event.time = QDateTime({2026, 3, 9}, {8, 5, 1, 20}, Qt::UTC);
+    QVERIFY(serializeEvent(event).contains(R"("_":"2026-03-09T08:05:01.020Z")"));
 }
 
 void TelemetryStoreTest::eventsWaitEncryptedForALaterRun()

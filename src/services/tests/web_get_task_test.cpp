@@ -36,6 +36,8 @@ private slots:
     void failsWithoutAServer();
     void logsWhoRefusedTheCatalog();
     void cancellingDoesNotWaitForTheServer();
+    void readsHttpDate_data();
+    void readsHttpDate();
 };
 
 void WebGetTaskTest::downloadsThroughARedirect()
@@ -165,6 +167,30 @@ void WebGetTaskTest::cancellingDoesNotWaitForTheServer()
     unwanted.cancel();
     QVERIFY(!unwanted.run(generous));
     QCOMPARE(host.requests().size(), 1u);
+}
+
+void WebGetTaskTest::readsHttpDate_data()
+{
+    QTest::addColumn<QByteArray>("text");
+    QTest::addColumn<QDateTime>("date");
+    const auto row = [](const char *text, const QDateTime &date = {}) {
+        QTest::newRow(text) << QByteArray(text) << date;
+    };
+    row("Sat, 01 Mar 2025 12:00:00 GMT", QDateTime({2025, 3, 1}, {12, 0}, Qt::UTC));
+    // Daylight saving skips this hour in Berlin.
+    row("Sun, 30 Mar 2025 02:30:00 GMT", QDateTime({2025, 3, 30}, {2, 30}, Qt::UTC));
+    row("Sat, 01 Mar 2025 12:00:00 CET");
+    row("Sat, 01 Mar 2025 24:00:00 GMT");
+    row("Saturday, 01-Mar-25 12:00:00 GMT");
+    row("2025-03-01T12:00:00Z");
+    row("");
+}
+
+void WebGetTaskTest::readsHttpDate()
+{
+    QFETCH(QByteArray, text);
+    qputenv("TZ", "Europe/Berlin");
+    QTEST(parseHttpDate(text), "date");
 }
 
 QTEST_MAIN(WebGetTaskTest)

@@ -194,6 +194,33 @@ private slots:
         QTEST(decodeArtwork(file).size(), "size");
     }
 
+    void tellsHowLongAgo_data()
+    {
+        QTest::addColumn<int>("age");
+        QTest::addColumn<QString>("text");
+
+        const int hour = 3600, day = 24 * hour;
+        QTest::newRow("future") << -hour << "Moments ago";
+        QTest::newRow("moments") << 59 << "Moments ago";
+        QTest::newRow("minutes") << 60 << "A few minutes ago";
+        QTest::newRow("most minutes") << hour - 1 << "A few minutes ago";
+        QTest::newRow("hour") << hour << "1 hour ago";
+        QTest::newRow("hours") << 2 * hour << "2 hours ago";
+        QTest::newRow("week") << 7 * day << "1 week ago";
+        QTest::newRow("months") << 365 * day - 1 << "12 months ago";
+        QTest::newRow("year") << 365 * day << "1 year ago";
+    }
+
+    void tellsHowLongAgo()
+    {
+        QFETCH(int, age);
+        const std::uint32_t now = 1'800'000'000;
+        qApp->setProperty("editorUiFixtureNow", QDateTime::fromSecsSinceEpoch(now));
+        Patch patch;
+        patch.updated_at = now - age;
+        QTEST(modifiedText(patch), "text");
+    }
+
     void boundsWordsOfCard()
     {
         Patch patch;
