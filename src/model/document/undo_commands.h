@@ -194,21 +194,13 @@ private:
     const ParamMapping m_mapping;
 };
 
-class UnmapCommand : public QUndoCommand
+class UnmapCommand : public MapCommand
 {
 public:
-    UnmapCommand(PipelineModel &document, Cell cell, int slot, const ParamMapping &mapping)
-        : m_document(document), m_cell(cell), m_slot(slot), m_mapping(mapping)
-    {}
+    using MapCommand::MapCommand;
 
-    void redo() override { m_document.removeMapping(m_cell, m_slot, m_mapping); }
-    void undo() override { m_document.insertMapping(m_cell, m_slot, m_mapping); }
-
-private:
-    PipelineModel &m_document;
-    const Cell m_cell;
-    const int m_slot;
-    const ParamMapping m_mapping;
+    void redo() override { MapCommand::undo(); }
+    void undo() override { MapCommand::redo(); }
 };
 
 // Adds, removes or changes a comment. Keys may have been dealt out anew, so both maps are kept.
