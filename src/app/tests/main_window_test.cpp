@@ -6,6 +6,7 @@
 #include "base/zoom.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/kind_table.h"
+#include "testing/files.h"
 #include "testing/full_disk.h"
 #include "testing/modal_dialog.h"
 #include "testing/probed_events.h"
@@ -38,18 +39,6 @@ struct EditedWindow : MainWindow {
     }
     int pipelineCount() { return document().table().getRowCount(); }
 };
-
-QByteArray bytesOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
-void write(const QString &path, const QByteArray &bytes)
-{
-    QFile file(path);
-    QVERIFY(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size());
-}
 
 std::function<void(QWidget &)> press(QDialogButtonBox::StandardButton button)
 {
@@ -142,26 +131,26 @@ void MainWindowTest::savesAndOpens()
 
 void MainWindowTest::writesTheBytesThatItOpened()
 {
-    write(path("by-hand.zxp"), handwrittenPreset());
+    putFile(path("by-hand.zxp"), handwrittenPreset());
     MainWindow window;
     QVERIFY(window.openPreset(path("by-hand.zxp")));
-    write(path("by-hand.zxp"), {});
+    putFile(path("by-hand.zxp"), {});
     QVERIFY(window.saveDocument());
-    QCOMPARE(bytesOf(path("by-hand.zxp")).toHex(), handwrittenPreset().toHex());
+    QCOMPARE(fileBytes(path("by-hand.zxp")).toHex(), handwrittenPreset().toHex());
 }
 
 void MainWindowTest::fullDiskKeepsTheOldFile()
 {
     QFETCH(QString, name);
     const QString file = path("full-" + name);
-    write(file, "precious");
+    putFile(file, "precious");
     EditedWindow window;
     const QStringList messages = chooseFile(file, [&window] {
         const FullDisk disk(16);
         window.saveDocument();
     });
     QVERIFY(messages.value(0).contains("couldn't be saved!"));
-    QCOMPARE(bytesOf(file), QByteArray("precious"));
+    QCOMPARE(fileBytes(file), QByteArray("precious"));
     QVERIFY(window.isWindowModified());
 }
 
@@ -195,7 +184,7 @@ void MainWindowTest::damagedFileChangesNothing()
 {
     QFETCH(QString, name);
     if (!name.startsWith("missing"))
-        write(path(name), "{\"rows\": 7");
+        putFile(path(name), "{\"rows\": 7");
     EditedWindow window;
     const std::size_t version = window.document().getVersion();
     QString message;
@@ -214,15 +203,15 @@ void MainWindowTest::damagedFileChangesNothing()
 
 void MainWindowTest::asksBeforeItReplacesAFileThatNobodyTyped()
 {
-    write(path("song.zxp"), "precious");
+    putFile(path("song.zxp"), "precious");
     EditedWindow window;
     answerDialog(enterFileName(path("song")) >> press(QDialogButtonBox::No));
     QVERIFY(!window.saveDocumentAs());
-    QCOMPARE(bytesOf(path("song.zxp")), QByteArray("precious"));
+    QCOMPARE(fileBytes(path("song.zxp")), QByteArray("precious"));
 
     answerDialog(enterFileName(path("song")) >> press(QDialogButtonBox::Yes));
     QVERIFY(window.saveDocumentAs());
-    QVERIFY(bytesOf(path("song.zxp")) != "precious");
+    QVERIFY(fileBytes(path("song.zxp")) != "precious");
 }
 
 void MainWindowTest::editAfterUndoIsUnsaved()

@@ -1,6 +1,7 @@
 #include "catalog/database_files.h"
 
 #include "testing/failure.h"
+#include "testing/files.h"
 #include "testing/shipped_database.h"
 
 #include <QCryptographicHash>
@@ -11,19 +12,6 @@
 namespace {
 
 const QDateTime march = QDateTime({2025, 3, 1}, {12, 0}, Qt::UTC);
-
-QByteArray read(const QString &path)
-{
-    QFile file(path);
-    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
-}
-
-void write(const QString &path, const QByteArray &bytes)
-{
-    QFile file(path);
-    if (!file.open(QFile::WriteOnly) || file.write(bytes) != bytes.size())
-        qFatal("A test file cannot be written.");
-}
 
 QByteArray sha256(const QByteArray &bytes)
 {
@@ -63,7 +51,7 @@ QByteArray DatabaseFilesTest::database(const QString &product, const QByteArray 
     const QString file = folder.filePath("new.db");
     const QString rename = "UPDATE products SET name='%1' WHERE id=1;";
     copyShippedDatabase(file, rename.arg(product).toUtf8() + changes);
-    return read(file);
+    return fileBytes(file);
 }
 
 void DatabaseFilesTest::installsUpdate()
@@ -71,9 +59,9 @@ void DatabaseFilesTest::installsUpdate()
     const QByteArray bytes = database("New");
     const QString installed =
         installDatabaseUpdate(bytes, march.toOffsetFromUtc(3600), updates()).value_or("");
-    QCOMPARE(read(installed), bytes);
+    QCOMPARE(fileBytes(installed), bytes);
     QCOMPARE(readDatabaseReleaseDate(installed), march);
-    QVERIFY(read(installed + ".json").contains("\"2025-03-01T12:00:00Z\""));
+    QVERIFY(fileBytes(installed + ".json").contains("\"2025-03-01T12:00:00Z\""));
 
     const QDateTime later = march.addDays(1);
     QCOMPARE(installDatabaseUpdate(bytes, later, updates()).value_or(""), installed);
@@ -114,7 +102,7 @@ void DatabaseFilesTest::refusesDamagedInstallation()
 {
     const QByteArray bytes = database("New");
     const QString installed = installDatabaseUpdate(bytes, march, updates()).value_or("");
-    write(installed, bytes + '!');
+    putFile(installed, bytes + '!');
     QCOMPARE(failure(installDatabaseUpdate(bytes, march, updates())),
              QString("An existing database update is damaged. Remove it and try again."));
 
@@ -147,8 +135,8 @@ void DatabaseFilesTest::readsReleaseDate()
 {
     QFETCH(QByteArray, note);
     QFETCH(bool, isSound);
-    write(path("a.db"), "data");
-    write(path("a.db.json"), note);
+    putFile(path("a.db"), "data");
+    putFile(path("a.db.json"), note);
     QCOMPARE(readDatabaseReleaseDate(path("a.db")), isSound ? march : QDateTime());
 }
 
@@ -178,10 +166,10 @@ void DatabaseFilesTest::opensNewest()
     QFETCH(QStringList, updates);
     const auto place = [this](const QString &file, const QString &name) {
         const QByteArray bytes = database(name, name.endsWith('!') ? "PRAGMA user_version=2" : "");
-        write(file, bytes);
-        write(file + ".json", QString(R"({"released_at": "2025-%1T12:00:00Z", "sha256": "%2"})")
-                                  .arg(name.left(5), QString(sha256(bytes)))
-                                  .toUtf8());
+        putFile(file, bytes);
+        putFile(file + ".json", QString(R"({"released_at": "2025-%1T12:00:00Z", "sha256": "%2"})")
+                                    .arg(name.left(5), QString(sha256(bytes)))
+                                    .toUtf8());
     };
     place(path("shipped.db"), shipped);
     QVERIFY(QDir().mkpath(this->updates()));
@@ -199,14 +187,14 @@ void DatabaseFilesTest::replacesProgramCatalog()
         *this, [&shipped] { shipped = ParameterCatalog::instance().databasePath(); });
     QTRY_VERIFY(!shipped.isEmpty());
     QCOMPARE(shipped, shippedFile("ccnrpn.db"));
-    write(path("broken.db"), "nothing");
+    putFile(path("broken.db"), "nothing");
     QCOMPARE(failure(ParameterCatalog::loadFromPath(path("broken.db"))),
              QString("Cannot load parameter database %1: Parameter catalog has an invalid "
                      "schema, ID range, or data.")
                  .arg(path("broken.db")));
     QCOMPARE(ParameterCatalog::instance().databasePath(), shipped);
 
-    write(path("other.db"), database("Other"));
+    putFile(path("other.db"), database("Other"));
     QVERIFY(ParameterCatalog::loadFromPath(QDir().relativeFilePath(path("other.db"))));
     QCOMPARE(ParameterCatalog::instance().databasePath(), path("other.db"));
 }

@@ -1,5 +1,6 @@
 #include "views/device/microtunings_dialog.h"
 
+#include "testing/files.h"
 #include "testing/full_disk.h"
 #include "testing/linked_device.h"
 #include "testing/modal_dialog.h"
@@ -57,12 +58,6 @@ struct ShownTunings {
     std::optional<MicrotuningsDialog> dialog;
 };
 
-QByteArray bytesOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
 } // namespace
 
 QString MicrotuningsDialogTest::write(const QString &name, const QByteArray &text) const
@@ -85,14 +80,14 @@ void MicrotuningsDialogTest::importsAndExports()
     QCOMPARE(shown.zentrix.sync.readMicrotuningDescription(1), QString("Pythagorean"));
 
     QCOMPARE(shown.exchange("btnExport", write("out.scl", "old")), QStringList());
-    QCOMPARE(bytesOf(path("out.scl")), QByteArray(pythagorean));
+    QCOMPARE(fileBytes(path("out.scl")), QByteArray(pythagorean));
     QCOMPARE(shown.exchange("btnExport", path("bare")), QStringList());
-    QCOMPARE(bytesOf(path("bare.scl")), QByteArray(pythagorean));
+    QCOMPARE(fileBytes(path("bare.scl")), QByteArray(pythagorean));
 
     const FullDisk disk(4);
     QCOMPARE(shown.exchange("btnExport", path("out.scl")),
              QStringList("File " + path("out.scl") + " couldn't be written!"));
-    QCOMPARE(bytesOf(path("out.scl")), QByteArray(pythagorean));
+    QCOMPARE(fileBytes(path("out.scl")), QByteArray(pythagorean));
 }
 
 void MicrotuningsDialogTest::tellsWhatWentWrong_data()
@@ -135,7 +130,7 @@ void MicrotuningsDialogTest::outlivesTheLink()
     const auto unplug = [&shown] { shown.zentrix.sync.disconnectPorts(); };
     QTimer::singleShot(0, &*shown.dialog, unplug);
     QCOMPARE(shown.exchange("btnExport", path("saved.scl")), QStringList());
-    QCOMPARE(bytesOf(path("saved.scl")), QByteArray("Octave\n1\n1200.000000\n"));
+    QCOMPARE(fileBytes(path("saved.scl")), QByteArray("Octave\n1\n1200.000000\n"));
     QVERIFY(shown.contents().isEmpty());
     QVERIFY(!shown.button("btnImport").isEnabled());
     QVERIFY(!shown.button("btnExport").isEnabled());

@@ -6,6 +6,7 @@
 #include "model/document/synced_pipe_names.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/kind_table.h"
+#include "testing/files.h"
 #include "testing/modal_dialog.h"
 #include "testing/persian_desktop.h"
 #include "testing/probed_events.h"
@@ -118,12 +119,6 @@ struct ShownMonitor {
     PipeModel parameters{names};
     EventMonitor monitor{parameters};
 };
-
-QByteArray bytesOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
 
 } // namespace
 
@@ -388,13 +383,13 @@ void EventMonitorTest::writesCsv()
         "Timestamp,\"Event Type\",Incoming,Outgoing,\"Incoming Channel\",\"Incoming Data 0\","
         "\"Incoming Data 1\",\"Incoming Data 2\",\"Outgoing Channel\",\"Outgoing Data 0\","
         "\"Outgoing Data 1\",\"Outgoing Data 2\"\n";
-    QCOMPARE(bytesOf(path), titles +
-                                "00:01.000,Event,\"Ch. 1 Note On C4 100\",Clock,1,90,3c,64,,f8,,\n"
-                                "00:01.000,,,\"Ch. 16 Note On E4 0\",,,,,16,9f,40,00\n"
-                                "00:01.750,\"Monitor caught up\",5,7,,,,,,,,\n");
+    QCOMPARE(fileBytes(path),
+             titles + "00:01.000,Event,\"Ch. 1 Note On C4 100\",Clock,1,90,3c,64,,f8,,\n"
+                      "00:01.000,,,\"Ch. 16 Note On E4 0\",,,,,16,9f,40,00\n"
+                      "00:01.750,\"Monitor caught up\",5,7,,,,,,,,\n");
 
     QCOMPARE(chooseFile(path, save), {});
-    QCOMPARE(bytesOf(path), titles);
+    QCOMPARE(fileBytes(path), titles);
 }
 
 void EventMonitorTest::tellsWhatWentWrong()
@@ -409,10 +404,10 @@ void EventMonitorTest::tellsWhatWentWrong()
     const QString path = folder.filePath("events.csv");
     shown.add("0 in clock");
     QCOMPARE(chooseFile(path, save), {});
-    const QByteArray before = bytesOf(path);
+    const QByteArray before = fileBytes(path);
     QTimer::singleShot(0, &shown.monitor, &EventMonitor::clear);
     QCOMPARE(chooseFile(path, save), {"File " + path + " couldn't be written!"});
-    QCOMPARE(bytesOf(path), before);
+    QCOMPARE(fileBytes(path), before);
 }
 
 // Whoever can click while the file is written can clear the list.
@@ -431,7 +426,7 @@ void EventMonitorTest::writesALongList()
     const QTemporaryDir folder;
     const QString path = folder.filePath("events.csv");
     QCOMPARE(chooseFile(path, [&shown] { shown.monitor.exportCsv(); }), {});
-    QCOMPARE(bytesOf(path).count('\n'), 1 + count);
+    QCOMPARE(fileBytes(path).count('\n'), 1 + count);
 }
 
 void EventMonitorTest::remembersItsSettings()
