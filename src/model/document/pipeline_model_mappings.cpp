@@ -6,8 +6,8 @@
 
 namespace {
 
-// The same control does the same to the same pipe; links and numbers do not matter.
-bool isSameMapping(const ParamMapping &a, const ParamMapping &b)
+// The same control does the same, to whatever pipe.
+bool hasSameEffect(const ParamMapping &a, const ParamMapping &b)
 {
     return a.portAndChannel == b.portAndChannel && a.low == b.low && a.high == b.high &&
            a.flags == b.flags && a.parameter == b.parameter;
@@ -18,7 +18,7 @@ findMapping(const std::vector<MidiMappings::param_info_t> &mappings, int slot,
             const ParamMapping &wanted)
 {
     const auto found = std::ranges::find_if(mappings, [&](const MidiMappings::param_info_t &m) {
-        return m.slot == slot && isSameMapping(m.mapping, wanted);
+        return m.slot == slot && hasSameEffect(m.mapping, wanted);
     });
     return found == mappings.end() ? nullptr : &*found;
 }
@@ -64,7 +64,7 @@ PipelineModel::MappingChange PipelineModel::changeMapping(const MidiMappings::pa
         return MappingChange::Nothing;
     const Cell cell = m_table.findPipe(present.pipe);
     if (!cell.isValid() ||
-        (before.slot == after.slot && isSameMapping(before.mapping, after.mapping)))
+        (before.slot == after.slot && hasSameEffect(before.mapping, after.mapping)))
         return MappingChange::Nothing;
 
     const bool isThere =
