@@ -61,6 +61,11 @@ QString portDisplayName(const IPipeNameProvider &names, port_t port, PortDir dir
     return QString(group->name).arg(name);
 }
 
+QString mappedPortName(const IPipeNameProvider &names, port_t port)
+{
+    return portDisplayName(names, port, port < firstVirtualPort ? PortDir::Input : PortDir::Output);
+}
+
 QString BasePipeNameProvider::portName(int *origin, PortDir direction, port_t port, int) const
 {
     const PortGroup *const group = groupOf(port);

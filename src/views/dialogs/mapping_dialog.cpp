@@ -52,12 +52,8 @@ MappingDialog::MappingDialog(const MidiMappings::param_info_t &mapping, PipeMode
 {
     setObjectName("MappingDialog");
     setWindowTitle(tr("Mapping"));
-    for (int port = 0; port < portCount; ++port) {
-        const PortDir direction =
-            portKind(port) == PortKind::Virtual ? PortDir::Output : PortDir::Input;
-        m_port.addItem(
-            portDisplayName(model.pipeNameProvider(), static_cast<port_t>(port), direction));
-    }
+    for (port_t port = 0; port < portCount; ++port)
+        m_port.addItem(mappedPortName(model.pipeNameProvider(), port));
     for (const Option &source : options::mappingSources)
         m_type.addItem(source.label);
     for (const Option &mode : options::mappingModes)

@@ -13,11 +13,8 @@ namespace {
 // "USB LEAD Ch10 Scale"
 QString controlText(const ParamMapping &mapping, const IPipeNameProvider &names)
 {
-    constexpr port_t firstVirtual = 8;
-    const PortDir direction = mapping.port() < firstVirtual ? PortDir::Input : PortDir::Output;
     return QStringLiteral("%1 Ch%2 %3")
-        .arg(portDisplayName(names, mapping.port(), direction),
-             QString::number(mapping.channel() + 1),
+        .arg(mappedPortName(names, mapping.port()), QString::number(mapping.channel() + 1),
              optionLabel(options::mappingModes, mapping.mode()));
 }
 
