@@ -86,6 +86,8 @@ public:
     // The device takes these names only together. `presetName` is for the slot stored last.
     bool saveExtendedInfo(const QString &presetName, const QString &deviceName, quint32 usbId,
                           const PortNames &devicePortNames);
+    // The same, but that preset keeps its name.
+    bool saveIdentity(const QString &deviceName, quint32 usbId, const PortNames &devicePortNames);
     bool setAnnotations(const Annotations &comments) override;
     Annotations annotations() const override { return m_device.annotations; }
     Annotations downloadAnnotations(int preset) override;

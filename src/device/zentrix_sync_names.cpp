@@ -129,9 +129,14 @@ bool ZentrixSync::setAnnotations(const Annotations &comments)
 
 bool ZentrixSync::saveDevicePortNames(const PortNames &names)
 {
+    return saveIdentity(m_device.deviceName, m_device.usbIdOverride, names);
+}
+
+bool ZentrixSync::saveIdentity(const QString &deviceName, quint32 usbId,
+                               const PortNames &devicePortNames)
+{
     const QString name = presetName(m_device.lastStoredPreset);
-    return !name.isNull() &&
-           saveExtendedInfo(name, m_device.deviceName, m_device.usbIdOverride, names);
+    return !name.isNull() && saveExtendedInfo(name, deviceName, usbId, devicePortNames);
 }
 
 bool ZentrixSync::saveExtendedInfo(const QString &presetName, const QString &deviceName,

@@ -35,14 +35,6 @@ bool writeSettings(ZentrixSync &sync, const DeviceState &chosen)
     return std::ranges::count(results, false) == 0;
 }
 
-bool writeIdentity(ZentrixSync &sync, const DeviceState &chosen)
-{
-    const QString presetName = sync.presetName(sync.device().lastStoredPreset);
-    return !presetName.isNull() &&
-           sync.saveExtendedInfo(presetName, chosen.deviceName, chosen.usbIdOverride,
-                                 sync.getDevicePortNames());
-}
-
 } // namespace
 
 std::optional<ZentrixFinder::Zentrix> selectDevice(ICommAPI &ports, QWidget *parent)
@@ -66,7 +58,9 @@ bool configureTheButton(ZentrixSync &sync, QWidget *parent)
 
     // One failure does not keep the rest from being written.
     const bool areWritten = writeSettings(sync, chosen);
-    const bool isIdentityWritten = !hasNewIdentity || writeIdentity(sync, chosen);
+    const bool isIdentityWritten =
+        !hasNewIdentity ||
+        sync.saveIdentity(chosen.deviceName, chosen.usbIdOverride, sync.getDevicePortNames());
     const bool areStored = sync.saveSettings();
     // A lost link has a message of its own.
     if (!(areWritten && isIdentityWritten && areStored) && sync.isConnected())
