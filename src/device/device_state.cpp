@@ -77,23 +77,12 @@ constexpr DeviceValue values[] = {
 };
 // clang-format on
 
-// A name with no byte, or with more than fit, is none.
+} // namespace
+
 QString nameFrom(const QByteArray &bytes)
 {
     return bytes.size() <= longestName ? QString::fromUtf8(bytes) : QString();
 }
-
-void keepBlock(DeviceState &state, BoxComValue id, int index, const QByteArray &data)
-{
-    if (index >= portNameCount)
-        return;
-    if (id == BoxComValue::PresetPortNames)
-        state.presetPortNames.names[index / portCount][index % portCount] = nameFrom(data);
-    else if (id == BoxComValue::DevicePortNames)
-        state.devicePortNames.names[index / portCount][index % portCount] = nameFrom(data);
-}
-
-} // namespace
 
 std::span<const DeviceValue> deviceValues() { return values; }
 
@@ -115,8 +104,5 @@ void DeviceState::keepReply(const BoxComMessage &reply)
             customButtonMessage = reply.data;
         else if (id == BoxComValue::DeviceName)
             deviceName = nameFrom(reply.data);
-    } else if (reply.opcode == Opcode::ReadBlock) {
-        const auto [id, index] = reply.read<BoxComValue, quint16>();
-        keepBlock(*this, id, index, reply.data);
     }
 }

@@ -66,6 +66,9 @@ struct DeviceState {
     void keepReply(const BoxComMessage &reply);
 };
 
+// The name that the device sends as these bytes. More than fit are none.
+QString nameFrom(const QByteArray &bytes);
+
 // One number that the device reports.
 struct DeviceValue {
     enum ReadAtConnect { Always, InBootloader, InApplication, Never };

@@ -216,6 +216,7 @@ private:
     bool holdsPreset(int slot); // false also when the device does not answer
     Upload writePreset(const PresetContent &preset, int slot, bool knowsNames);
     Upload writePipes(const HeapPipes &preset);
+    bool readPortNames(BoxComValue id, PortNames &names);
     bool writePortNames(const PortNames &names, bool knowsPlayed);
     Result<void, int> readPreset(HeapPipes &pipes, int preset);
     void readPresetTexts();

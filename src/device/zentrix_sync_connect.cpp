@@ -87,10 +87,8 @@ bool ZentrixSync::readDeviceNames()
         return true;
     if (!transact(request::readBytes(BoxComValue::DeviceName)))
         return false;
-    for (int port = 0; port < portNameCount; ++port) {
-        if (!transact(request::readBlock(BoxComValue::DevicePortNames, port)))
-            return false;
-    }
+    if (!readPortNames(BoxComValue::DevicePortNames, m_device.devicePortNames))
+        return false;
     m_device.capabilities |= DevicePortNames;
     return true;
 }

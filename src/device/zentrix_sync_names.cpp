@@ -87,11 +87,19 @@ bool ZentrixSync::downloadPresetPortNames(PortNames &names, int preset)
     if (preset != activePreset && !holdsPreset(preset))
         return false;
     const PresetContextResetter context(*this, preset);
+    return readPortNames(BoxComValue::PresetPortNames, names);
+}
+
+bool ZentrixSync::readPortNames(BoxComValue id, PortNames &names)
+{
+    PortNames read;
     for (int block = 0; block < portNameCount; ++block) {
-        if (!transact(request::readBlock(BoxComValue::PresetPortNames, block)))
+        const auto reply = transact(request::readBlock(id, block));
+        if (!reply)
             return false;
+        read.names[block / portCount][block % portCount] = nameFrom(reply->data);
     }
-    names = m_device.presetPortNames;
+    names = read;
     return true;
 }
 

@@ -341,13 +341,9 @@ bool ZentrixSync::holdsPreset(int slot)
     return reply && std::get<1>(reply->read<BoxComValue, quint32>()) != 0;
 }
 
-// Only the names of the inputs are read anew; downloadPresetPortNames reads the outputs too.
 void ZentrixSync::readPresetTexts()
 {
-    if (!hasCapability(DevicePortNames))
-        m_device.presetPortNames = {};
-    for (int port = 0; port < portCount && hasCapability(DevicePortNames); ++port)
-        transact(request::readBlock(BoxComValue::PresetPortNames, port));
+    downloadPresetPortNames(m_device.presetPortNames, activePreset);
     m_device.annotations = downloadAnnotations(activePreset);
 }
 

@@ -26,32 +26,24 @@ private:
     ZentrixSync &m_sync;
 };
 
-// While it lives, the device reads the blocks of a preset from that slot. What then arrives in the
-// device's state does not belong to the active preset: copy it out before the end.
+// While it lives, the device reads the blocks of a preset from that slot.
 class ZentrixSync::PresetContextResetter
 {
 public:
-    PresetContextResetter(ZentrixSync &sync, int preset)
-        : m_sync(sync), m_preset(preset), m_portNames(sync.m_device.presetPortNames),
-          m_annotations(sync.m_device.annotations)
+    PresetContextResetter(ZentrixSync &sync, int preset) : m_sync(sync), m_preset(preset)
     {
         sync.writeValue(BoxComValue::PresetContext, preset);
     }
     ~PresetContextResetter()
     {
-        if (m_preset == activePreset ||
-            !m_sync.writeValue(BoxComValue::PresetContext, activePreset))
-            return;
-        m_sync.m_device.presetPortNames = m_portNames;
-        m_sync.m_device.annotations = m_annotations;
+        if (m_preset != activePreset)
+            m_sync.writeValue(BoxComValue::PresetContext, activePreset);
     }
     Q_DISABLE_COPY_MOVE(PresetContextResetter)
 
 private:
     ZentrixSync &m_sync;
     const int m_preset;
-    const PortNames m_portNames;
-    const Annotations m_annotations;
 };
 
 // While it lives, no MIDI changes the pipes that the device plays.
