@@ -74,11 +74,11 @@ Result<> rename(PortNames &names, const Direction &direction, const QString &lab
     if (!name.isString() && !name.isNull())
         return failed(
             QString("portNames.%1.\"%2\" must be a string or null.").arg(direction.key, label));
-    if (!fitsInUtf8Bytes(name.toString(), portNameByteLimit))
+    if (!fitsInUtf8Bytes(name.toString(), nameByteLimit))
         return failed(
             QString("Port name for \"%1\" exceeds the UTF-8 byte limit of %2 bytes (%3 used).")
                 .arg(label)
-                .arg(portNameByteLimit)
+                .arg(nameByteLimit)
                 .arg(utf8Length(name.toString())));
     names.of(direction.id, port) = name.toString();
     return {};
@@ -142,7 +142,7 @@ ApiReply apiPortNames(ApiEditor &editor)
         .with("defaultPortNames", portNameSetJson(names, IPipeNameProvider::DeviceName))
         .with("effectivePortNames", portNameSetJson(names, IPipeNameProvider::AnyName))
         .with("portNameOverrideOrder", QJsonArray{"built_in", "default", "preset"})
-        .with("portNameUtf8BytesTotal", portNameByteLimit)
+        .with("portNameUtf8BytesTotal", nameByteLimit)
         .with("portSummaryTable", portSummaryTable());
 }
 

@@ -44,7 +44,7 @@ QJsonObject apiResourceUsage(const PipelineModel &document)
         {"commentStorageBytesUsed",         std::max(0, commentBytes - freeCommentBytes)},
         {"commentStorageBytesRemainingRaw", freeCommentBytes},
         {"singleCommentUtf8BytesRemaining", document.table().getCommentByteLimit(-1)},
-        {"portNameUtf8BytesTotal",          portNameByteLimit},
+        {"portNameUtf8BytesTotal",          nameByteLimit},
         {"descriptionUtf8BytesTotal",       descriptionByteLimit},
         {"descriptionUtf8BytesUsed",        descriptionBytes},
         {"descriptionUtf8BytesRemaining",   std::max(0, descriptionByteLimit - descriptionBytes)},

@@ -22,20 +22,16 @@ auto fieldsOf(auto &settings)
 
 QDataStream &operator<<(QDataStream &stream, const PortNames &names)
 {
-    for (const auto &namesOneWay : names.names) {
-        for (const QString &name : namesOneWay)
-            stream << name;
-    }
+    for (const QString &name : names)
+        stream << name;
     return stream;
 }
 
 QDataStream &operator>>(QDataStream &stream, PortNames &names)
 {
-    for (auto &namesOneWay : names.names) {
-        for (QString &name : namesOneWay) {
-            stream >> name;
-            cutToUtf8Bytes(name, portNameByteLimit);
-        }
+    for (QString &name : names) {
+        stream >> name;
+        cutToUtf8Bytes(name, nameByteLimit);
     }
     return stream;
 }
@@ -107,7 +103,7 @@ bool readDump(QDataStream &stream, ZentrixDump &dump)
     }
     std::apply([&stream](auto &...fields) { (stream >> ... >> fields); }, fieldsOf(dump.settings));
     stream >> dump.deviceName >> dump.devicePortNames;
-    cutToUtf8Bytes(dump.deviceName, longestName);
+    cutToUtf8Bytes(dump.deviceName, nameByteLimit);
     dump.formatVersion = presetFormat; // reading has brought the pipes up to date
     return stream.status() == QDataStream::Ok && stream.atEnd();
 }

@@ -1,5 +1,7 @@
 #include "device/device_state.h"
 
+#include "model/text_limits.h"
+
 #include <algorithm>
 
 namespace {
@@ -81,7 +83,7 @@ constexpr DeviceValue values[] = {
 
 QString nameFrom(const QByteArray &bytes)
 {
-    return bytes.size() <= longestName ? QString::fromUtf8(bytes) : QString();
+    return bytes.size() <= nameByteLimit ? QString::fromUtf8(bytes) : QString();
 }
 
 std::span<const DeviceValue> deviceValues() { return values; }

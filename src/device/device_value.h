@@ -1,8 +1,5 @@
 #pragma once
 
-#include "engine/pipe.h"
-#include "model/text_limits.h"
-
 #include <QtGlobal>
 
 // What can be read from the device and written to it: numbers, byte strings and blocks.
@@ -53,7 +50,7 @@ enum class BoxComValue : quint16 {
     ProbeStream = 49,
     ProbedPipes = 50,
     DeviceName = 51,
-    PresetPortNames = 52, // by direction * portCount + port; so are DevicePortNames
+    PresetPortNames = 52, // by portIndex; so are DevicePortNames
     DevicePortNames = 53,
     DevicePortNameLengths = 54,
     UsbIdOverride = 55,
@@ -76,5 +73,3 @@ constexpr quint32 idle = 0, writing = 1, reading = 2;
 
 constexpr int activePreset = 255;                    // in place of a slot
 constexpr quint32 noPendingMicrotuning = 0xFFFFFFFF; // the device takes over what was written
-constexpr int portNameCount = 2 * portCount;         // inputs, then outputs
-constexpr int longestName = portNameByteLimit;       // of a device or a port

@@ -21,13 +21,11 @@ std::vector<BoxComMessage> devicePortNameRequests(const PortNames &names)
     constexpr char noName = '\xFF'; // in place of a length
     std::vector<BoxComMessage> requests;
     QByteArray lengths;
-    for (const auto &namesOneWay : names.names) {
-        for (const QString &name : namesOneWay) {
-            const QByteArray bytes = truncateUtf8(name, longestName).toUtf8();
-            requests.push_back(
-                request::writeBlock(BoxComValue::DevicePortNames, lengths.size(), bytes));
-            lengths += bytes.isEmpty() ? noName : static_cast<char>(bytes.size());
-        }
+    for (const QString &name : names) {
+        const QByteArray bytes = truncateUtf8(name, nameByteLimit).toUtf8();
+        requests.push_back(
+            request::writeBlock(BoxComValue::DevicePortNames, lengths.size(), bytes));
+        lengths += bytes.isEmpty() ? noName : static_cast<char>(bytes.size());
     }
     requests.push_back(request::writeBytes(BoxComValue::DevicePortNameLengths, lengths));
     return requests;
@@ -37,9 +35,9 @@ std::vector<BoxComMessage> devicePortNameRequests(const PortNames &names)
 
 bool ZentrixSync::setPortName(PortDir direction, port_t port, const QString &name)
 {
-    if (port >= portCount || !fitsInUtf8Bytes(name, longestName) || !beginEdit())
+    if (port >= portCount || !fitsInUtf8Bytes(name, nameByteLimit) || !beginEdit())
         return false;
-    const int block = static_cast<int>(direction) * portCount + port;
+    const int block = portIndex(direction, port);
     if (!transact(request::writeBlock(BoxComValue::PresetPortNames, block, name.toUtf8())))
         return false;
     m_device.presetPortNames.of(direction, port) = name;
@@ -48,14 +46,10 @@ bool ZentrixSync::setPortName(PortDir direction, port_t port, const QString &nam
 
 bool ZentrixSync::writePortNames(const PortNames &names, bool knowsPlayed)
 {
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < portCount; ++port) {
-            const QString &name = names.of(direction, port);
-            const bool isPlayed =
-                knowsPlayed && name == m_device.presetPortNames.of(direction, port);
-            if (!isPlayed && !setPortName(direction, port, name))
-                return false;
-        }
+    for (int i = 0; i < namedPortCount; ++i) {
+        const bool isPlayed = knowsPlayed && names[i] == m_device.presetPortNames[i];
+        if (!isPlayed && !setPortName(directionOf(i), portOf(i), names[i]))
+            return false;
     }
     return true;
 }
@@ -93,11 +87,11 @@ bool ZentrixSync::downloadPresetPortNames(PortNames &names, int preset)
 bool ZentrixSync::readPortNames(BoxComValue id, PortNames &names)
 {
     PortNames read;
-    for (int block = 0; block < portNameCount; ++block) {
+    for (int block = 0; block < namedPortCount; ++block) {
         const auto reply = transact(request::readBlock(id, block));
         if (!reply)
             return false;
-        read.names[block / portCount][block % portCount] = nameFrom(reply->data);
+        read[block] = nameFrom(reply->data);
     }
     names = read;
     return true;
@@ -154,7 +148,7 @@ bool ZentrixSync::saveExtendedInfo(const QString &presetName, const QString &dev
         return false;
     const bool hasName = hasCapability(DeviceName), hasUsbId = hasCapability(UsbOverride);
     const auto name = request::writeBlock(BoxComValue::DeviceName, 0,
-                                          truncateUtf8(deviceName, longestName).toUtf8());
+                                          truncateUtf8(deviceName, nameByteLimit).toUtf8());
     const PresetContextResetter context(*this, m_device.lastStoredPreset);
     const bool isSaved = writeValue(BoxComValue::NamesBatch, 1, longWait) &&
                          transactAll(presetNameRequests(presetName), longWait) &&

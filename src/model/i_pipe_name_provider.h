@@ -1,6 +1,10 @@
 #pragma once
 
-#include "model/preset/preset_port_names.h"
+#include "engine/pipe.h"
+
+#include <QString>
+
+enum class PortDir { Input, Output };
 
 // Names the ports as the user sees them.
 class IPipeNameProvider

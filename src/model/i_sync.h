@@ -2,7 +2,7 @@
 
 #include "core/result.h"
 #include "engine/heap_pipes.h"
-#include "model/i_pipe_name_provider.h"
+#include "model/pipes/port_names.h"
 #include "model/preset/annotations.h"
 
 #include <memory>

@@ -4,7 +4,7 @@
 
 // Texts on the device are limited in bytes of UTF-8, not in characters.
 constexpr int descriptionByteLimit = 1024;
-constexpr int portNameByteLimit = 32;
+constexpr int nameByteLimit = 32; // of a device or a port
 
 int utf8Length(const QString &text);
 bool fitsInUtf8Bytes(const QString &text, int bytes);

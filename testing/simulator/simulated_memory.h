@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/heap_pipes.h"
+#include "model/pipes/port_names.h"
 #include "model/version_info.h"
 #include "testing/simulator/box_com_responder.h"
 #include "testing/simulator/simulated_player.h"
@@ -11,7 +12,7 @@
 #include <functional>
 #include <memory>
 
-using SimulatedPortNames = std::array<QByteArray, portNameCount>;
+using SimulatedPortNames = std::array<QByteArray, namedPortCount>;
 
 // A preset as the device holds it. Nothing in it needs to make sense.
 struct SimulatedPreset {

@@ -14,7 +14,7 @@ quint32 toValue(const version_info_t &version)
 
 std::optional<QByteArray> nameAt(const SimulatedPortNames &names, int index)
 {
-    return index < portNameCount ? std::optional(names[index]) : std::nullopt;
+    return index < namedPortCount ? std::optional(names[index]) : std::nullopt;
 }
 
 } // namespace

@@ -172,7 +172,7 @@ void SimulatedMemory::startProbes()
 bool SimulatedMemory::setBlock(BoxComValue id, int index, const QByteArray &data)
 {
     const bool isOfPort = id == V::PresetPortNames || id == V::DevicePortNames;
-    if (isOfPort && index >= portNameCount)
+    if (isOfPort && index >= namedPortCount)
         return false;
     if (id == V::PresetPortNames)
         live().portNames[index] = data;

@@ -100,8 +100,8 @@ QStringList listing(PresetContent preset, const PipeText &numbers)
     table.attach(preset.store, preset.store);
     table.setAnnotations(preset.comments);
     QStringList lines{preset.description};
-    for (const auto &names : preset.portNames[PresetNames].names)
-        lines << QStringList(names.begin(), names.end()).join(',');
+    const PortNames &names = preset.portNames[PresetNames];
+    lines << QStringList(names.begin(), names.end()).join(',');
     for (int row = 0; row < table.getRowCount(); ++row) {
         lines << table.getComment(row);
         for (int column = 0; const pipe_id_t id = table.getPipeIdAt({row, column}); ++column) {

@@ -3,7 +3,6 @@
 #include "model/document/preset_exchange.h"
 #include "model/document/undo_commands.h"
 #include "model/files/preset_stream.h"
-#include "model/preset/merged_port_names.h"
 
 #include <ranges>
 

@@ -120,12 +120,9 @@ bool PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
 {
     const PortNames before = m_portNames[set];
     PortNames onDevice;
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < portCount; ++port)
-            onDevice.of(direction, port) = set == PresetNames
-                                               ? m_sync->portName(direction, port)
-                                               : m_sync->devicePortName(direction, port);
-    }
+    for (int i = 0; i < namedPortCount; ++i)
+        onDevice[i] = set == PresetNames ? m_sync->portName(directionOf(i), portOf(i))
+                                         : m_sync->devicePortName(directionOf(i), portOf(i));
     if (names == before && names == onDevice)
         return true;
     const bool wasSynced = isSynced(); // A failed request ends the link.
@@ -133,14 +130,10 @@ bool PipelineModel::applyPortNames(PortNameSet set, const PortNames &names)
         return false;
 
     m_portNames[set] = names;
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < portCount; ++port) {
-            const QString &name = names.of(direction, port);
-            if (set == PresetNames && isSynced() &&
-                (name != before.of(direction, port) || name != onDevice.of(direction, port)))
-                m_sync->setPortName(direction, port, name);
-            refreshPortCells(direction, port);
-        }
+    for (int i = 0; i < namedPortCount; ++i) {
+        if (set == PresetNames && isSynced() && (names[i] != before[i] || names[i] != onDevice[i]))
+            m_sync->setPortName(directionOf(i), portOf(i), names[i]);
+        refreshPortCells(directionOf(i), portOf(i));
     }
     return true;
 }

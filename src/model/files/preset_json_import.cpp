@@ -93,7 +93,7 @@ private:
                 return refuse(
                     QStringLiteral("Unknown canonical port name \"%1\".").arg(name.key()));
             preset.portNames[PresetNames].of(direction, port) =
-                cutText("Port name for \"" + name.key() + '"', name->toString(), portNameByteLimit);
+                cutText("Port name for \"" + name.key() + '"', name->toString(), nameByteLimit);
         }
         return {};
     }

@@ -189,10 +189,8 @@ bool writePreset(QIODevice &device, const PresetContent &preset)
     stream.setVersion(QDataStream::Qt_5_15);
     stream << magic << static_cast<qint16>(presetFormat) << preset.description;
     for (const PortNames &set : preset.portNames) {
-        for (const auto &direction : set.names) {
-            for (const QString &name : direction)
-                stream << name;
-        }
+        for (const QString &name : set)
+            stream << name;
     }
     stream << encodeAnnotations(preset.comments);
     return writePresetStore(stream, preset.store);
@@ -214,11 +212,9 @@ std::optional<PresetContent> readPreset(QIODevice &device, int pipeCapacity, int
     cutToUtf8Bytes(preset.description, descriptionByteLimit);
     if (format >= firstWithPortNames) {
         for (PortNames &set : preset.portNames) {
-            for (auto &direction : set.names) {
-                for (QString &name : direction) {
-                    stream >> name;
-                    cutToUtf8Bytes(name, portNameByteLimit);
-                }
+            for (QString &name : set) {
+                stream >> name;
+                cutToUtf8Bytes(name, nameByteLimit);
             }
         }
     }

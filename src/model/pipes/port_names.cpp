@@ -31,6 +31,16 @@ QChar letterOf(int port, const PortGroup &group)
 
 } // namespace
 
+PortNames mergedNames(const PortNames &present, const PortNames &added)
+{
+    PortNames names = present;
+    for (int i = 0; i < namedPortCount; ++i) {
+        if (!added[i].isEmpty())
+            names[i] = added[i];
+    }
+    return names;
+}
+
 PortKind portKind(int port)
 {
     const PortGroup *const group = groupOf(port);

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/heap_pipes.h"
+#include "model/pipes/port_names.h"
 #include "model/preset/annotations.h"
-#include "model/preset/preset_port_names.h"
 
 // A whole preset as data: what files hold, what undo swaps, what a device sends.
 struct PresetContent {

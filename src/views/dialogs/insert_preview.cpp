@@ -6,7 +6,6 @@
 #include "model/document/pipeline_model.h"
 #include "model/document/synced_pipe_names.h"
 #include "model/dummy_sync.h"
-#include "model/preset/merged_port_names.h"
 #include "views/description/description_browser.h"
 #include "views/dialogs/port_name_widgets.h"
 #include "views/grid/pipeline_view.h"
@@ -29,12 +28,8 @@ constexpr int propertiesLetters = 56; // that their table has room for at first
 int changedNames(const PortNames &before, const PortNames &after)
 {
     int count = 0;
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (int port = 0; port < std::ssize(before.names.front()); ++port) {
-            const QString &name = before.of(direction, port);
-            count += !name.isEmpty() && name != after.of(direction, port);
-        }
-    }
+    for (int i = 0; i < namedPortCount; ++i)
+        count += !before[i].isEmpty() && before[i] != after[i];
     return count;
 }
 

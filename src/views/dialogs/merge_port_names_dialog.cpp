@@ -29,7 +29,7 @@ void showChosen(QPushButton &button, bool isChosen)
 // What a port shows while the set has no name for it.
 QString nameBeneath(const PortNameSets &names, PortNameSet set, int port)
 {
-    const QString &defaultName = nameAt(names[DeviceNames], port);
+    const QString &defaultName = names[DeviceNames][port];
     return set == DeviceNames || defaultName.isEmpty() ? builtInPortName(port) : defaultName;
 }
 
@@ -100,8 +100,8 @@ void MergePortNamesDialog::layOut()
 MergePortNamesDialog::Offer MergePortNamesDialog::offer(const PortNameSets &names, PortNameSet set,
                                                         int port)
 {
-    QString name = nameAt(names[set], port);
-    PortNameValidator(portNameBytes).fixup(name); // as the device would keep it
+    QString name = names[set][port];
+    PortNameValidator(nameByteLimit).fixup(name); // as the device would keep it
     return {name, name.isEmpty() ? nameBeneath(names, set, port) : name};
 }
 
@@ -192,7 +192,7 @@ PortNameSets MergePortNamesDialog::mergedNames() const
 {
     PortNameSets names = m_names.present;
     for (const Row &row : m_rows)
-        nameAt(names[row.set], row.port) = row.merged->name();
+        names[row.set][row.port] = row.merged->name();
     return names;
 }
 
@@ -222,7 +222,7 @@ PortNames MergePortNamesDialog::shownNames(PortNameSet set) const
     PortNames names;
     for (const Row &row : m_rows) {
         if (row.set == set)
-            nameAt(names, row.port) = row.merged->shownName();
+            names[row.port] = row.merged->shownName();
     }
     return names;
 }
@@ -232,7 +232,7 @@ void MergePortNamesDialog::refresh()
     // A preset's own name that is left out gives way to the merged default name.
     const PortNames defaultNames = shownNames(DeviceNames);
     for (const Row &row : m_rows) {
-        const QString &defaultName = nameAt(defaultNames, row.port);
+        const QString &defaultName = defaultNames[row.port];
         if (row.set == PresetNames && !defaultName.isEmpty())
             row.merged->setPlaceholderText(defaultName);
     }

@@ -39,7 +39,7 @@ private:
     };
     struct Row {
         PortNameSet set;
-        int port; // numbered as in port_name_rules.h
+        int port; // numbered as in PortNames
         Offer present, incoming;
         PortNameEdit *merged = nullptr;
     };

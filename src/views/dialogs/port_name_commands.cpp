@@ -86,11 +86,9 @@ bool merge(MergeSource source, const PortNameMerge &names, PipelineModel &target
 // An AI client may have named other ports while the user did.
 PortNames withChanges(PortNames present, const PortNames &before, const PortNames &after)
 {
-    for (const PortDir direction : {PortDir::Input, PortDir::Output}) {
-        for (port_t port = 0; port < portCount; ++port) {
-            if (after.of(direction, port) != before.of(direction, port))
-                present.of(direction, port) = after.of(direction, port);
-        }
+    for (int i = 0; i < namedPortCount; ++i) {
+        if (after[i] != before[i])
+            present[i] = after[i];
     }
     return present;
 }

@@ -15,8 +15,8 @@ PortNames shownNames(const PortNameSets &sets)
 {
     PortNames names = sets[PresetNames];
     for (int port = 0; port < namedPortCount; ++port) {
-        if (nameAt(names, port).isEmpty())
-            nameAt(names, port) = nameAt(sets[DeviceNames], port);
+        if (names[port].isEmpty())
+            names[port] = sets[DeviceNames][port];
     }
     return names;
 }
@@ -25,9 +25,9 @@ PortNames shownNames(const PortNameSets &sets)
 PortNameSets withoutVirtualDefaults(PortNameSets sets)
 {
     for (int port = 0; port < namedPortCount; ++port) {
-        QString &name = nameAt(sets[PresetNames], port);
+        QString &name = sets[PresetNames][port];
         if (isVirtual(port) && name.isEmpty())
-            name.swap(nameAt(sets[DeviceNames], port));
+            name.swap(sets[DeviceNames][port]);
     }
     return sets;
 }
@@ -64,8 +64,8 @@ std::bitset<namedPortCount> conflictingPorts(const PortNames &names)
     std::bitset<namedPortCount> conflicts;
     for (int i = 0; i < namedPortCount; ++i) {
         for (int j = 0; j < i; ++j) {
-            const QString &name = nameAt(names, i);
-            if (areAlike(i, j) && !name.isEmpty() && name == nameAt(names, j))
+            const QString &name = names[i];
+            if (areAlike(i, j) && !name.isEmpty() && name == names[j])
                 conflicts.set(i).set(j);
         }
     }
@@ -78,11 +78,11 @@ PortNameChangeStats portNameChangeStats(const PortNames &before, const PortNames
     PortNameChangeStats stats;
     std::uint64_t letters = 0, count = 0;
     for (int i = 0; i < namedPortCount; ++i) {
-        const QString &name = nameAt(result, i);
+        const QString &name = result[i];
         PortNameChangeStats::Ports &ports = isVirtual(i) ? stats.virtuals : stats.physical;
-        if (name == nameAt(before, i))
+        if (name == before[i])
             ++ports.unchanged;
-        else if (name == nameAt(incoming, i))
+        else if (name == incoming[i])
             ++ports.incoming;
         else
             ++ports.changed;

@@ -1,26 +1,13 @@
 #pragma once
 
-#include "device/device_value.h"
-#include "model/pipes/port_names.h"
 #include "model/preset/preset_content.h"
 
 #include <bitset>
 
-// The ports with a name, numbered through: first the inputs, then the outputs.
-constexpr int namedPortCount = 2 * portCount;
-
-constexpr PortDir directionOf(int index)
-{
-    return index < portCount ? PortDir::Input : PortDir::Output;
-}
-constexpr port_t portOf(int index) { return static_cast<port_t>(index % portCount); }
 // The device has default names for all but these.
 inline bool isVirtual(int index) { return portKind(portOf(index)) == PortKind::Virtual; }
 
-auto &nameAt(auto &names, int index) { return names.of(directionOf(index), portOf(index)); }
 QString builtInPortName(int index); // "FROM A", "TO H"
-
-constexpr int portNameBytes = longestName; // that the device keeps of a name
 
 using PortNameSets = std::array<PortNames, 2>; // by PortNameSet
 

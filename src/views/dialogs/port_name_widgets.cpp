@@ -9,7 +9,7 @@
 #include <QKeyEvent>
 #include <QPushButton>
 
-PortNameEdit::PortNameEdit(QWidget *parent) : QLineEdit(parent), m_validator(portNameBytes)
+PortNameEdit::PortNameEdit(QWidget *parent) : QLineEdit(parent), m_validator(nameByteLimit)
 {
     setValidator(&m_validator);
 }

@@ -113,7 +113,7 @@ void PortNamesDialog::addPort(QGridLayout &grid, int port)
         QString id = portId(port);
         edit->setObjectName("txt" + id.insert(id.size() - 1, isInput ? "In" : "Out"));
         grid.addWidget(edit, row, column + (isInput ? 1 : 2));
-        m_boxes[port + (isInput ? 0 : portCount)].edit = edit;
+        m_boxes[portIndex(direction, port)].edit = edit;
         if (isInput)
             label->setBuddy(edit);
     }
@@ -139,7 +139,7 @@ PortNames PortNamesDialog::portNames() const
 {
     PortNames names;
     for (int i = 0; i < namedPortCount; ++i)
-        nameAt(names, i) = m_boxes[i].edit->name();
+        names[i] = m_boxes[i].edit->name();
     return names;
 }
 
@@ -201,7 +201,7 @@ void PortNamesDialog::refresh()
 {
     PortNames shownNames;
     for (int i = 0; i < namedPortCount; ++i)
-        nameAt(shownNames, i) = m_boxes[i].edit->shownName();
+        shownNames[i] = m_boxes[i].edit->shownName();
     const std::bitset<namedPortCount> conflicts = conflictingPorts(shownNames);
     for (int i = 0; i < namedPortCount; ++i) {
         const Box &box = m_boxes[i];

@@ -17,7 +17,7 @@ class PortNamesDialog final : public QDialog
     Q_OBJECT
 
 public:
-    // Begins with the name of `port`, numbered as in port_name_rules.h.
+    // Begins with the name of `port`, numbered as in PortNames.
     PortNamesDialog(const IPipeNameProvider &names, PortNameSet set, int port, QWidget *parent);
 
     PortNames portNames() const;

@@ -16,10 +16,8 @@ constexpr pipe_id_t transpose = 2;
 struct Held {
     explicit Held(const PresetContent &preset) : store(preset.store), comments(preset.comments)
     {
-        for (const auto &namesOneWay : preset.portNames[PresetNames].names) {
-            for (const QString &name : namesOneWay)
-                names << name;
-        }
+        for (const QString &name : preset.portNames[PresetNames])
+            names << name;
     }
     explicit Held(const SimulatedPreset &preset)
         : store(preset.store), comments(decodeAnnotations(preset.comments).comments)

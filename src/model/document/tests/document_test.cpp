@@ -54,10 +54,8 @@ QStringList seen(const PipelineModel &document)
         rows += pipes.join(" > ");
     }
     rows += document.getDescription();
-    for (const auto &direction : document.getPortNames(PresetNames).names) {
-        for (const QString &name : direction)
-            rows += name;
-    }
+    for (const QString &name : document.getPortNames(PresetNames))
+        rows += name;
     return rows;
 }
 

@@ -67,8 +67,7 @@ private:
         const bool isPressed = editedBool(edited);
         if (isPressed) // a dialog would swallow the release
             return {};
-        const std::uint16_t number =
-            pipe_get_port(pipe) + (m_direction == PortDir::Input ? 0 : portCount);
+        const int number = portIndex(m_direction, pipe_get_port(pipe));
         ParamUpdate update;
         update.action = [number](IPipeModelActions &actions) { actions.editPortName(number); };
         return update;

@@ -31,8 +31,8 @@ struct NamedPorts {
             memory.portNames[virtualInA] = "KEPT";
         });
         PresetContent file;
-        nameAt(file.portNames[DeviceNames], midiInA) = "FILE";
-        nameAt(file.portNames[DeviceNames], usbInA) = "FILE TOO";
+        file.portNames[DeviceNames][midiInA] = "FILE";
+        file.portNames[DeviceNames][usbInA] = "FILE TOO";
         document.load(file);
     }
     QMap<int, QString> namesOnDevice()
@@ -66,7 +66,7 @@ void DefaultPortNamesTest::editsThem()
     QVERIFY(ports.zentrix.connect());
     QVERIFY(!ports.zentrix.sync.isSynced());
     PortNames own;
-    nameAt(own, midiOutB) = "LEAD";
+    own[midiOutB] = "LEAD";
     ports.document.setPortNames(PresetNames, own, false);
     answerAndClose([](QWidget &dialog) {
         const auto box = [&dialog](const char *name) {
@@ -105,7 +105,7 @@ void DefaultPortNamesTest::importsThem()
     QVERIFY(sync.sendPreset(ports.document.content()));
 
     PresetContent file;
-    nameAt(file.portNames[PresetNames], midiOutB) = "PAD";
+    file.portNames[PresetNames][midiOutB] = "PAD";
     answerAndClose([](QWidget &dialog) {
         QCOMPARE(dialog.findChildren<QLabel *>("lblPlaceholderPort").size(), 2);
         press(dialog, "btnOk");

@@ -50,7 +50,7 @@ struct Preset {
     void setName(PortNameSet set, int port, const QString &name)
     {
         PortNames names = document.getPortNames(set);
-        nameAt(names, port) = name;
+        names[port] = name;
         document.setPortNames(set, names, false);
     }
 

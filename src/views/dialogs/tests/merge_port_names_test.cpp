@@ -39,7 +39,7 @@ PortNames portNames(const Names &named)
 {
     PortNames names;
     for (auto name = named.begin(); name != named.end(); ++name)
-        nameAt(names, name.key()) = name.value();
+        names[name.key()] = name.value();
     return names;
 }
 

@@ -37,7 +37,7 @@ void PortNameRulesTest::findsConflicts()
     QFETCH(bool, isConflict);
 
     PortNames names;
-    nameAt(names, port) = nameAt(names, other) = "KEYS";
+    names[port] = names[other] = "KEYS";
     std::bitset<namedPortCount> expected;
     expected[port] = expected[other] = isConflict;
     QVERIFY(conflictingPorts(names) == expected);
@@ -46,10 +46,10 @@ void PortNameRulesTest::findsConflicts()
 void PortNameRulesTest::countsChanges()
 {
     PortNames before, incoming, result;
-    nameAt(before, midiIn) = nameAt(result, midiIn) = "LEAD";
-    nameAt(incoming, usbIn) = nameAt(result, usbIn) = "BASS LINE";
-    nameAt(result, virtualOut) = "AB";
-    nameAt(before, virtualIn) = "GONE";
+    before[midiIn] = result[midiIn] = "LEAD";
+    incoming[usbIn] = result[usbIn] = "BASS LINE";
+    result[virtualOut] = "AB";
+    before[virtualIn] = "GONE";
 
     const PortNameChangeStats stats = portNameChangeStats(before, incoming, result);
     QCOMPARE(stats.physical.unchanged, 15u);

@@ -37,7 +37,7 @@ struct Preset {
     void name(PortNameSet set, int port, const char *name)
     {
         PortNames names = document.getPortNames(set);
-        nameAt(names, port) = name;
+        names[port] = name;
         document.setPortNames(set, names, false);
     }
     QString name(PortNameSet set, int port) const
