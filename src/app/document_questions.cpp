@@ -2,7 +2,7 @@
 
 #include "app/file_names.h"
 #include "app/main_window.h"
-#include "views/dialogs/insert_preview.h"
+#include "views/dialogs/insert_preview_window.h"
 
 QString DocumentQuestions::askFileName() { return askPresetToOpen(&m_window); }
 

@@ -3,7 +3,7 @@
 #include "account-ui/account_ui.h"
 #include "app/help_browser.h"
 #include "app/monitor_probe.h"
-#include "automation/local_api_server.h"
+#include "automation/zentrix_local_api_server.h"
 #include "base/usage.h"
 #include "base/zoom.h"
 #include "catalog/parameter_catalog.h"

@@ -2,7 +2,7 @@
 
 #include "app/file_names.h"
 #include "app/unsaved_changes.h"
-#include "automation/local_api_server.h"
+#include "automation/zentrix_local_api_server.h"
 #include "base/finish_editing.h"
 #include "model/document/document_context.h"
 #include "model/files/preset_file.h"

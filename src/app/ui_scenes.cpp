@@ -4,8 +4,8 @@
 #include "app/main_window.h"
 #include "model/document/document_context.h"
 #include "model/files/preset_file.h"
-#include "sharing/browser_pane.h"
-#include "sharing/snapshot_source.h"
+#include "sharing/presetgarden_browser.h"
+#include "sharing/presetgarden_snapshot_source.h"
 
 #include <QApplication>
 #include <QDir>

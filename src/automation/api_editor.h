@@ -1,6 +1,6 @@
 #pragma once
 
-#include "automation/probe_slots.h"
+#include "automation/api_probe_slots.h"
 #include "model/pipes/pipe_descriptor.h"
 #include "workbench/workbench.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "automation/api_account.h"
+#include "automation/local_api_telemetry_collector.h"
 #include "automation/mcp_sessions.h"
-#include "automation/request_statistics.h"
 
 #include <memory>
 

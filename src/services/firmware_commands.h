@@ -1,7 +1,7 @@
 #pragma once
 
-#include "services/flasher.h"
 #include "services/service_host.h"
+#include "services/zentrix_flasher.h"
 
 class FirmwareProgress;
 struct online_version_t;

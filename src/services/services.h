@@ -1,8 +1,8 @@
 #pragma once
 
 #include "services/catalog_update.h"
+#include "services/editor_telemetry.h"
 #include "services/firmware_commands.h"
-#include "services/telemetry_store.h"
 #include "services/update_check.h"
 
 // Where the maker's services are, and the keys by which they are known.

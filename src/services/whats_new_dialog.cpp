@@ -4,7 +4,7 @@
 #include "base/named_object.h"
 #include "base/settings.h"
 #include "base/usage.h"
-#include "views/description/description_browser.h"
+#include "views/description/pg_description_browser.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>

@@ -6,7 +6,7 @@
 #include "base/usage.h"
 #include "core/http.h"
 #include "sharing/presentation.h"
-#include "sharing/preset_drag_data.h"
+#include "sharing/presetgarden_file_mime_data.h"
 #include "views/commands.h"
 
 #include <QDesktopServices>

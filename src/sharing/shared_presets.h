@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sharing/browser_pane.h"
+#include "sharing/presetgarden_browser.h"
 #include "views/grid/preset_inserter.h"
 
 class Commands;

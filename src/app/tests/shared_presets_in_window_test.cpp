@@ -3,7 +3,7 @@
 #include "base/settings.h"
 #include "base/usage.h"
 #include "model/pipes/kind_table.h"
-#include "sharing/browser_pane.h"
+#include "sharing/presetgarden_browser.h"
 #include "testing/files.h"
 #include "testing/modal_dialog.h"
 #include "testing/services/fake_presetgarden.h"

@@ -1,6 +1,6 @@
+#include "automation/local_api_telemetry_collector.h"
 #include "automation/mcp_sessions.h"
 #include "automation/monitor_event_json.h"
-#include "automation/request_statistics.h"
 #include "automation/tests/api_bench.h"
 
 using namespace std::chrono_literals;

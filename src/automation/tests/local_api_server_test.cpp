@@ -1,4 +1,4 @@
-#include "automation/local_api_server.h"
+#include "automation/zentrix_local_api_server.h"
 
 #include "automation/tests/api_bench.h"
 #include "base/finish_editing.h"

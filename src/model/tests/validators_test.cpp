@@ -1,5 +1,5 @@
-#include "model/pipes/note_validator.h"
-#include "model/pipes/range_validator.h"
+#include "model/pipes/note_value_validator.h"
+#include "model/pipes/range_value_validator.h"
 #include "model/pipes/value_texts.h"
 #include "model/text_limits.h"
 

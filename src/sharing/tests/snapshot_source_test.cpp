@@ -1,7 +1,7 @@
-#include "sharing/snapshot_source.h"
+#include "sharing/presetgarden_snapshot_source.h"
 
 #include "sharing/presentation.h"
-#include "sharing/preset_list_model.h"
+#include "sharing/presetgarden_model.h"
 #include "testing/files.h"
 #include "testing/services/fake_presetgarden.h"
 

@@ -5,7 +5,7 @@
 #include "core/utf8.h"
 #include "model/document/pipeline_model.h"
 #include "model/text_limits.h"
-#include "views/description/description_browser.h"
+#include "views/description/pg_description_browser.h"
 
 #include <QBoxLayout>
 #include <QFocusEvent>

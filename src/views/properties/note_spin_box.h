@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/pipes/note_validator.h"
+#include "model/pipes/note_value_validator.h"
 
 #include <QAbstractSpinBox>
 

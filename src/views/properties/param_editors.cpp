@@ -2,7 +2,7 @@
 
 #include "model/document/pipeline_model.h"
 #include "model/pipes/port_names.h"
-#include "model/pipes/range_validator.h"
+#include "model/pipes/range_value_validator.h"
 #include "model/pipes/value_texts.h"
 #include "views/properties/enum_spin_box.h"
 #include "views/properties/note_spin_box.h"

@@ -1,4 +1,4 @@
-#include "views/dialogs/insert_preview.h"
+#include "views/dialogs/insert_preview_window.h"
 
 #include "engine/pipe_kind.h"
 #include "model/dummy_sync.h"

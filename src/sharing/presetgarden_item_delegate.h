@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sharing/card_layout.h"
+#include "sharing/item_layout.h"
 
 #include <QElapsedTimer>
 #include <QStyledItemDelegate>

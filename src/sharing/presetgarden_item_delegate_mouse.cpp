@@ -1,11 +1,11 @@
 // What the mouse does on cards. The viewport's events are filtered, because the view would pass on
 // only those over a row: a quick drag leaves the pressed card, or the list, with its first move.
 
-#include "sharing/preset_card_delegate.h"
+#include "sharing/presetgarden_item_delegate.h"
 
 #include "base/editor_window.h"
 #include "base/zoom.h"
-#include "sharing/preset_list_model.h"
+#include "sharing/presetgarden_model.h"
 
 #include <QApplication>
 #include <QDrag>

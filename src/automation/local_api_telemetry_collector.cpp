@@ -1,4 +1,4 @@
-#include "automation/request_statistics.h"
+#include "automation/local_api_telemetry_collector.h"
 
 #include "automation/routes.h"
 

@@ -1,4 +1,4 @@
-#include "sharing/preset_drag_data.h"
+#include "sharing/presetgarden_file_mime_data.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // What the list asks of the service, and what it does with the answers.
 
-#include "sharing/preset_list_model.h"
+#include "sharing/presetgarden_model.h"
 
-#include "sharing/preset_drag_data.h"
+#include "sharing/presetgarden_file_mime_data.h"
 #include "sharing/sharing_tasks.h"
 
 using namespace presetgarden;

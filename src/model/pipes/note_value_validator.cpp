@@ -1,4 +1,4 @@
-#include "model/pipes/note_validator.h"
+#include "model/pipes/note_value_validator.h"
 
 #include "model/pipes/note_names.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "services/telemetry_crypto.h"
+#include "services/encryption.h"
 #include "services/telemetry_queue.h"
 
 #include <QThreadPool>

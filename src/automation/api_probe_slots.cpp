@@ -1,4 +1,4 @@
-#include "automation/probe_slots.h"
+#include "automation/api_probe_slots.h"
 
 #include "automation/edit_request.h"
 #include "automation/monitor_event_json.h"

@@ -1,4 +1,4 @@
-#include "sharing/card_layout.h"
+#include "sharing/item_layout.h"
 
 #include "base/elided_text.h"
 #include "sharing/presentation.h"

@@ -1,10 +1,10 @@
 // How cards are measured and painted.
 
-#include "sharing/preset_card_delegate.h"
+#include "sharing/presetgarden_item_delegate.h"
 
 #include "base/highlight_colors.h"
 #include "base/zoom.h"
-#include "sharing/preset_list_model.h"
+#include "sharing/presetgarden_model.h"
 
 #include <QListView>
 #include <QPainter>

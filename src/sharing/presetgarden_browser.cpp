@@ -1,10 +1,10 @@
-#include "sharing/browser_pane.h"
+#include "sharing/presetgarden_browser.h"
 
 #include "base/named_object.h"
 #include "base/settings.h"
 #include "base/zoom.h"
-#include "sharing/preset_card_delegate.h"
-#include "sharing/preset_list_view.h"
+#include "sharing/presetgarden_item_delegate.h"
+#include "sharing/presetgarden_list_view.h"
 
 #include <QAction>
 #include <QApplication>

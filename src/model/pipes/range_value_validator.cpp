@@ -1,6 +1,6 @@
-#include "model/pipes/range_validator.h"
+#include "model/pipes/range_value_validator.h"
 
-#include "model/pipes/note_validator.h"
+#include "model/pipes/note_value_validator.h"
 
 #include <QRegularExpression>
 

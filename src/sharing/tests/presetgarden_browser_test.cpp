@@ -1,7 +1,7 @@
-#include "sharing/browser_pane.h"
+#include "sharing/presetgarden_browser.h"
 
 #include "base/settings.h"
-#include "sharing/preset_card_delegate.h"
+#include "sharing/presetgarden_item_delegate.h"
 #include "testing/services/fake_presetgarden.h"
 
 #include <QComboBox>
@@ -12,7 +12,7 @@
 
 using Model = PresetgardenModel;
 
-class BrowserPaneTest : public QObject
+class PresetgardenBrowserTest : public QObject
 {
     Q_OBJECT
 
@@ -171,5 +171,5 @@ private slots:
     }
 };
 
-QTEST_MAIN(BrowserPaneTest)
-#include "browser_pane_test.moc"
+QTEST_MAIN(PresetgardenBrowserTest)
+#include "presetgarden_browser_test.moc"

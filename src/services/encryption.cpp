@@ -1,4 +1,4 @@
-#include "services/telemetry_crypto.h"
+#include "services/encryption.h"
 
 #include "core/openssl_bytes.h"
 

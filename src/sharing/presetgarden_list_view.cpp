@@ -1,6 +1,6 @@
-#include "sharing/preset_list_view.h"
+#include "sharing/presetgarden_list_view.h"
 
-#include "sharing/preset_list_model.h"
+#include "sharing/presetgarden_model.h"
 
 #include <QResizeEvent>
 

@@ -1,4 +1,4 @@
-#include "services/telemetry_store.h"
+#include "services/editor_telemetry.h"
 
 #include "product.h"
 #include "services/telemetry_event.h"
@@ -59,7 +59,7 @@ struct Runs {
 
 } // namespace
 
-class TelemetryStoreTest : public QObject
+class EditorTelemetryTest : public QObject
 {
     Q_OBJECT
 
@@ -78,7 +78,7 @@ private slots:
     void staysClosed();
 };
 
-void TelemetryStoreTest::collectorReadsTheEvent()
+void EditorTelemetryTest::collectorReadsTheEvent()
 {
     Runs runs;
     QVERIFY(runs.start());
@@ -105,14 +105,14 @@ void TelemetryStoreTest::collectorReadsTheEvent()
                  .toUtf8());
 }
 
-void TelemetryStoreTest::writesTimeOfEvent()
+void EditorTelemetryTest::writesTimeOfEvent()
 {
     TelemetryEvent event;
     event.time = QDateTime({2026, 3, 9}, {8, 5, 1, 20}, Qt::UTC);
     QVERIFY(serializeEvent(event).contains(R"("_":"2026-03-09T08:05:01.020Z")"));
 }
 
-void TelemetryStoreTest::eventsWaitEncryptedForALaterRun()
+void EditorTelemetryTest::eventsWaitEncryptedForALaterRun()
 {
     Runs runs;
     runs.collector.answerWith(201);
@@ -133,7 +133,7 @@ void TelemetryStoreTest::eventsWaitEncryptedForALaterRun()
     QVERIFY(events[0]["x"] == events[1]["x"] && events[1]["x"] != events[2]["x"]);
 }
 
-void TelemetryStoreTest::sendsNothingTooLateForAnAnswer()
+void EditorTelemetryTest::sendsNothingTooLateForAnAnswer()
 {
     Runs runs;
     QVERIFY(runs.start());
@@ -146,7 +146,7 @@ void TelemetryStoreTest::sendsNothingTooLateForAnAnswer()
     QCOMPARE(runs.collector.eventNames(), {"exit"});
 }
 
-void TelemetryStoreTest::batchHasLimits()
+void EditorTelemetryTest::batchHasLimits()
 {
     Runs runs;
     QVERIFY(runs.start());
@@ -166,7 +166,7 @@ void TelemetryStoreTest::batchHasLimits()
     QCOMPARE(runs.collector.eventNames().mid(50), QStringList({"large", "last", "large"}));
 }
 
-void TelemetryStoreTest::waitsLongerAfterEachFailure()
+void EditorTelemetryTest::waitsLongerAfterEachFailure()
 {
     Runs runs;
     QVERIFY(runs.start());
@@ -182,7 +182,7 @@ void TelemetryStoreTest::waitsLongerAfterEachFailure()
     QCOMPARE(runs.collector.eventNames(), {"event"});
 }
 
-void TelemetryStoreTest::eventDuringAnUploadRepeatsNothing()
+void EditorTelemetryTest::eventDuringAnUploadRepeatsNothing()
 {
     Runs runs;
     QVERIFY(runs.start());
@@ -198,7 +198,7 @@ void TelemetryStoreTest::eventDuringAnUploadRepeatsNothing()
     QCOMPARE(runs.collector.eventNames(), QStringList({"before", "during"}));
 }
 
-void TelemetryStoreTest::sendsNothingAfterTheBatchOfSwitchingOff()
+void EditorTelemetryTest::sendsNothingAfterTheBatchOfSwitchingOff()
 {
     Runs runs;
     QVERIFY(runs.start(false));
@@ -217,7 +217,7 @@ void TelemetryStoreTest::sendsNothingAfterTheBatchOfSwitchingOff()
     QCOMPARE(runs.collector.eventNames(), QStringList({"on", "off"}));
 }
 
-void TelemetryStoreTest::eventsOfARunThatIsOffGoOutOnlyInThatRun()
+void EditorTelemetryTest::eventsOfARunThatIsOffGoOutOnlyInThatRun()
 {
     Runs runs;
     QVERIFY(runs.start(false));
@@ -234,7 +234,7 @@ void TelemetryStoreTest::eventsOfARunThatIsOffGoOutOnlyInThatRun()
     QCOMPARE(runs.collector.eventNames(), {"second run"});
 }
 
-void TelemetryStoreTest::editorsSendOnlyTheirOwnEvents()
+void EditorTelemetryTest::editorsSendOnlyTheirOwnEvents()
 {
     Runs runs;
     QVERIFY(runs.start());
@@ -259,7 +259,7 @@ void TelemetryStoreTest::editorsSendOnlyTheirOwnEvents()
     QCOMPARE(names, QStringList({"first", "first again", "second"}));
 }
 
-void TelemetryStoreTest::removesLeftovers()
+void EditorTelemetryTest::removesLeftovers()
 {
     Runs runs;
     runs.collector.answerWith(503);
@@ -278,7 +278,7 @@ void TelemetryStoreTest::removesLeftovers()
     QCOMPARE(runs.ask("SELECT count(*) FROM telemetry"), 1);
 }
 
-void TelemetryStoreTest::staysClosed()
+void EditorTelemetryTest::staysClosed()
 {
     Runs runs;
     QVERIFY(!EditorTelemetry().open({runs.collector.origin(), {"no key"}}, true, runs.path, {}));
@@ -291,5 +291,5 @@ void TelemetryStoreTest::staysClosed()
     QCOMPARE(runs.collector.requestCount(), 0);
 }
 
-QTEST_GUILESS_MAIN(TelemetryStoreTest)
-#include "telemetry_store_test.moc"
+QTEST_GUILESS_MAIN(EditorTelemetryTest)
+#include "editor_telemetry_test.moc"

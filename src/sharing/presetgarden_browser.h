@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sharing/preset_list_model.h"
+#include "sharing/presetgarden_model.h"
 #include "sharing/search_terms.h"
 
 #include <QLineEdit>

@@ -1,4 +1,4 @@
-#include "services/flasher.h"
+#include "services/zentrix_flasher.h"
 
 #include "device/device_data_file.h"
 #include "device/firmware_file.h"

@@ -1,4 +1,4 @@
-#include "views/description/description_browser.h"
+#include "views/description/pg_description_browser.h"
 
 #include <QDesktopServices>
 #include <QEvent>

@@ -1,4 +1,4 @@
-#include "views/dialogs/insert_preview.h"
+#include "views/dialogs/insert_preview_window.h"
 
 #include "base/finish_editing.h"
 #include "base/settings.h"
@@ -6,7 +6,7 @@
 #include "model/document/pipeline_model.h"
 #include "model/document/synced_pipe_names.h"
 #include "model/dummy_sync.h"
-#include "views/description/description_browser.h"
+#include "views/description/pg_description_browser.h"
 #include "views/dialogs/port_name_widgets.h"
 #include "views/grid/pipeline_view.h"
 #include "views/properties/properties_pane.h"

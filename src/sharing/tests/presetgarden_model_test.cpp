@@ -1,4 +1,4 @@
-#include "sharing/preset_list_model.h"
+#include "sharing/presetgarden_model.h"
 
 #include "testing/services/fake_presetgarden.h"
 
@@ -25,7 +25,7 @@ QueryParams searchFor(const QString &text)
 
 } // namespace
 
-class PresetListModelTest : public QObject
+class PresetgardenModelTest : public QObject
 {
     Q_OBJECT
 
@@ -204,5 +204,5 @@ private slots:
     void cleanupTestCase() { m_model.reset(); }
 };
 
-QTEST_MAIN(PresetListModelTest)
-#include "preset_list_model_test.moc"
+QTEST_MAIN(PresetgardenModelTest)
+#include "presetgarden_model_test.moc"

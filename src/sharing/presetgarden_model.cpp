@@ -1,6 +1,6 @@
 // The rows of the list, and its state.
 
-#include "sharing/preset_list_model.h"
+#include "sharing/presetgarden_model.h"
 
 #include "product.h"
 

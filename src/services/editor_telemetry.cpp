@@ -1,4 +1,4 @@
-#include "services/telemetry_store.h"
+#include "services/editor_telemetry.h"
 
 #include "services/telemetry_event.h"
 #include "services/telemetry_upload.h"

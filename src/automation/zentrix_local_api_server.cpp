@@ -1,4 +1,4 @@
-#include "automation/local_api_server.h"
+#include "automation/zentrix_local_api_server.h"
 
 #include "automation/api_run.h"
 #include "mcp-common/discovery_record.h"
