@@ -103,7 +103,7 @@ const TagChip *ItemLayout::chipAt(const QPointF &point) const
     return hit == chips.end() ? nullptr : &*hit;
 }
 
-CardFonts::CardFonts()
+ItemFonts::ItemFonts()
 {
     const double size = text.pointSizeF();
     // As one text with commas, the families would be measured as one font and painted as another.
@@ -114,29 +114,29 @@ CardFonts::CardFonts()
     title.setPointSizeF(1.5 * size);
 }
 
-ItemLayout layOutCard(const Patch &patch, const QString &description, const CardPlace &place,
-                      const CardFonts &fonts)
+ItemLayout makeItemLayout(const Patch &patch, const QString &description, const ItemPlace &place,
+                          const ItemFonts &fonts)
 {
     const double margin = 6 * place.scale, image = 80 * place.scale;
-    ItemLayout card;
+    ItemLayout item;
     if (place.width <= image + 4 * margin) {
-        card.imageRect = {0, 0, image, image};
-        card.sizeHint = card.imageRect.size().toSize();
-        return card;
+        item.imageRect = {0, 0, image, image};
+        item.sizeHint = item.imageRect.size().toSize();
+        return item;
     }
     const double top = place.isFirst ? margin : margin / 2;
     const double bottom = place.isLast ? margin : margin / 2;
     const double left = margin + image + margin / 2;
-    card.imageRect = QRect(int(margin), int(top), int(image), int(image));
+    item.imageRect = QRect(int(margin), int(top), int(image), int(image));
 
     const QFontMetricsF metrics(fonts.text);
     TextColumn column{left, place.width - left, top};
-    card.title = column.add(patch.title.toUpper(), QFontMetricsF(fonts.title));
-    card.chips = chipsOf(patch);
-    flowChips(card.chips, metrics, column);
-    card.description = column.add(twoLinesOf(description, fonts.text, column.width), metrics);
+    item.title = column.add(patch.title.toUpper(), QFontMetricsF(fonts.title));
+    item.chips = chipsOf(patch);
+    flowChips(item.chips, metrics, column);
+    item.description = column.add(twoLinesOf(description, fonts.text, column.width), metrics);
     column.top += metrics.leading();
-    card.stats = column.add(patchStatsText(patch), metrics);
-    card.sizeHint = {place.width, int(top + std::max(image, column.top) + bottom)};
-    return card;
+    item.stats = column.add(patchStatsText(patch), metrics);
+    item.sizeHint = {place.width, int(top + std::max(image, column.top) + bottom)};
+    return item;
 }

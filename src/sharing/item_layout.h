@@ -5,7 +5,7 @@
 #include <QFont>
 #include <QRectF>
 
-// One word of the line under a card's title.
+// One word of the line under an item's title.
 struct TagChip {
     TagType type;
     presetgarden::TaxonomyInline tag; // of a plain word only the name
@@ -13,8 +13,8 @@ struct TagChip {
     QRectF rect = {};
 };
 
-// Where the parts of a preset's card are, from its top left corner. A card too narrow for texts has
-// the thumbnail alone.
+// Where the parts of a preset's item in the list are, from its top left corner. An item too narrow
+// for texts has the thumbnail alone.
 struct ItemLayout {
     struct Text {
         QString text;
@@ -29,17 +29,17 @@ struct ItemLayout {
     QSize sizeHint;
 };
 
-struct CardFonts {
-    CardFonts();
+struct ItemFonts {
+    ItemFonts();
 
     QFont title, text;
 };
 
-struct CardPlace {
+struct ItemPlace {
     int width;
     double scale;
     bool isFirst, isLast; // of the whole result
 };
 
-ItemLayout layOutCard(const presetgarden::Patch &patch, const QString &description,
-                      const CardPlace &place, const CardFonts &fonts);
+ItemLayout makeItemLayout(const presetgarden::Patch &patch, const QString &description,
+                          const ItemPlace &place, const ItemFonts &fonts);

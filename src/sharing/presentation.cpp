@@ -45,7 +45,7 @@ QString withLineBreaksAlone(const QString &html)
     return text;
 }
 
-// The GUI thread measures every word of a card: without limits the service could stall it.
+// The GUI thread measures every word of an item: without limits the service could stall it.
 constexpr int mostTags = 100, longestName = 200, longestExcerpt = 1000;
 
 void shorten(QVector<presetgarden::TaxonomyInline> &tags)

@@ -7,7 +7,7 @@
 // Makes what the service sends fit to be shown. Any thread may call these functions.
 
 QString htmlToPlainText(const QString &html);
-// Turns the title and the excerpt from HTML into plain text, and cuts what no card can show.
+// Turns the title and the excerpt from HTML into plain text, and cuts what no item can show.
 void makePlain(presetgarden::Patch &patch);
 
 // A large picture is scaled down. Null for a huge one, and for what is no picture of pixels.

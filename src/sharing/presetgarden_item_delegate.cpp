@@ -1,4 +1,4 @@
-// How cards are measured and painted.
+// How items are measured and painted.
 
 #include "sharing/presetgarden_item_delegate.h"
 
@@ -73,9 +73,9 @@ const ItemLayout &PresetgardenItemDelegate::layoutItem(const QModelIndex &index,
     const auto [entry, isNew] = layouts.byRow.try_emplace(row);
     if (isNew) {
         const bool isLast = uint(row) + 1 == index.data(Model::ROLE_TOTAL_ITEMS).toUInt();
-        entry->second = layOutCard(index.data(Model::ROLE_PATCH).value<presetgarden::Patch>(),
-                                   index.data(Model::ROLE_DESCRIPTION).toString(),
-                                   {width, zoomedDpi(&m_view), row == 0, isLast}, m_fonts);
+        entry->second = makeItemLayout(index.data(Model::ROLE_PATCH).value<presetgarden::Patch>(),
+                                       index.data(Model::ROLE_DESCRIPTION).toString(),
+                                       {width, zoomedDpi(&m_view), row == 0, isLast}, m_fonts);
     }
     return entry->second;
 }
@@ -125,23 +125,23 @@ void PresetgardenItemDelegate::paint(QPainter *painter, const QStyleOptionViewIt
 void PresetgardenItemDelegate::paintItem(QPainter &painter, const QStyleOptionViewItem &option,
                                          const QModelIndex &index) const
 {
-    const ItemLayout &card = layoutItem(index, m_view.viewport()->width());
+    const ItemLayout &item = layoutItem(index, m_view.viewport()->width());
     const HighlightColors colors = highlightColors(option);
     painter.fillRect(option.rect, colors.background);
     painter.translate(option.rect.topLeft());
-    paintThumbnail(painter, index.data(Model::ROLE_THUMBNAIL).value<QPixmap>(), card.imageRect,
+    paintThumbnail(painter, index.data(Model::ROLE_THUMBNAIL).value<QPixmap>(), item.imageRect,
                    6 * zoomedDpi(&m_view));
 
     painter.setFont(m_fonts.title);
-    paintText(painter, card.title, colors.text);
+    paintText(painter, item.title, colors.text);
     painter.setFont(m_fonts.text);
-    for (const TagChip &chip : card.chips) {
+    for (const TagChip &chip : item.chips) {
         const bool isHovered = m_hovered == std::pair(index, chip.rect);
         painter.setPen(isHovered ? colors.text : colors.secondaryText);
         painter.drawText(chip.rect, Qt::TextDontClip, chip.text);
     }
-    paintText(painter, card.description, colors.text);
-    paintText(painter, card.stats, colors.secondaryText);
+    paintText(painter, item.description, colors.text);
+    paintText(painter, item.stats, colors.secondaryText);
 }
 
 void PresetgardenItemDelegate::paintExtraRow(QPainter &painter, const QStyleOptionViewItem &option,

@@ -11,8 +11,8 @@ class PresetgardenModel;
 class QListView;
 class QMouseEvent;
 
-// Shows each shared preset as a card, and knows what the mouse does there: it points at words,
-// presses them, drags the preset away, or presses the error row to try again.
+// Shows each shared preset as an item of the list, and knows what the mouse does there: it points
+// at words, presses them, drags the preset away, or presses the error row to try again.
 class PresetgardenItemDelegate final : public QStyledItemDelegate
 {
     Q_OBJECT
@@ -59,7 +59,7 @@ private:
 
     QListView &m_view;
     PresetgardenModel &m_model;
-    const CardFonts m_fonts;
+    const ItemFonts m_fonts;
     mutable std::map<int, LayoutsOfWidth> m_layouts;
 
     // Positions are those of the viewport.

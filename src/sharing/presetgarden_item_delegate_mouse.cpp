@@ -1,5 +1,5 @@
-// What the mouse does on cards. The viewport's events are filtered, because the view would pass on
-// only those over a row: a quick drag leaves the pressed card, or the list, with its first move.
+// What the mouse does on items. The viewport's events are filtered, because the view would pass on
+// only those over a row: a quick drag leaves the pressed item, or the list, with its first move.
 
 #include "sharing/presetgarden_item_delegate.h"
 

@@ -39,7 +39,7 @@ PresetgardenListView::selectionCommand(const QModelIndex &index, const QEvent *e
                              : QListView::selectionCommand(index, event);
 }
 
-// The height of a card depends on its width.
+// The height of an item depends on its width.
 void PresetgardenListView::resizeEvent(QResizeEvent *event)
 {
     QListView::resizeEvent(event);

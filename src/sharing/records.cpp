@@ -8,7 +8,7 @@ namespace {
 
 using Json = jsoncons::json;
 
-constexpr std::size_t longestPage = 100; // patches; the window would stall on thousands of cards
+constexpr std::size_t longestPage = 100; // patches; the window would stall on thousands of items
 
 // The parser limits the nesting, and keeps the first of two members with the same name.
 Answer<Json> parse(const QByteArray &body)

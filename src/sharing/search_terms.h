@@ -7,7 +7,7 @@
 
 #include <array>
 
-// What a word on a card stands for.
+// What a word in a preset's item stands for.
 enum TagType { TT_CATEGORY, TT_AUTHOR, TT_TAG, TT_PLAIN_TEXT };
 Q_DECLARE_METATYPE(TagType)
 

@@ -151,7 +151,7 @@ private slots:
         QVERIFY(m_pane->isEnabled() && list().hasFocus());
     }
 
-    void fitsCardIntoItsWidth()
+    void fitsItemIntoItsWidth()
     {
         presetgarden::Patch patch;
         patch.categories = {
@@ -159,15 +159,15 @@ private slots:
             {2, "",   "next"           }
         };
         const QString text = QString("many  words\r\n").repeated(99);
-        const ItemLayout card = layOutCard(patch, text, {400, 1, false, false}, {});
-        QCOMPARE(card.imageRect, QRectF(6, 3, 80, 80));
-        const TagChip &wide = card.chips[3], &next = card.chips[4];
+        const ItemLayout item = makeItemLayout(patch, text, {400, 1, false, false}, {});
+        QCOMPARE(item.imageRect, QRectF(6, 3, 80, 80));
+        const TagChip &wide = item.chips[3], &next = item.chips[4];
         QVERIFY(wide.text.endsWith("…") && wide.rect.left() == 89 && wide.rect.right() <= 400);
         QVERIFY(next.rect.left() == 89 && next.rect.top() > wide.rect.top());
-        QCOMPARE(card.description.text.count('\n'), 1);
-        QVERIFY(card.description.text.startsWith("many words many"));
-        QVERIFY(card.sizeHint.height() > card.stats.rect.bottom());
-        QCOMPARE(layOutCard(patch, text, {104, 1, false, false}, {}).sizeHint, QSize(80, 80));
+        QCOMPARE(item.description.text.count('\n'), 1);
+        QVERIFY(item.description.text.startsWith("many words many"));
+        QVERIFY(item.sizeHint.height() > item.stats.rect.bottom());
+        QCOMPARE(makeItemLayout(patch, text, {104, 1, false, false}, {}).sizeHint, QSize(80, 80));
     }
 };
 
