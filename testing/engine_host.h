@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/pipe_host.h"
-#include "engine/random_source.h"
+#include "engine/xoshiro128_star_star_rng.h"
 
 #include <deque>
 #include <vector>

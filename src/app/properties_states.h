@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/document/i_properties_state_store.h"
+#include "model/document/i_pipe_properties_state_store.h"
 
 #include <QHash>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/event_transport.h"
 #include "engine/held_notes.h"
+#include "engine/midi_event_transport.h"
 #include "engine/pipe_host.h"
 #include "engine/pipe_state.h"
 

@@ -7,7 +7,7 @@
 #include "device/zentrix_finder.h"
 #include "device/zentrix_sync.h"
 #include "model/document/pipeline_model.h"
-#include "model/document/synced_pipe_names.h"
+#include "model/document/synced_pipe_name_provider.h"
 #include "workbench/unsaved_work.h"
 
 #include <QScopedValueRollback>

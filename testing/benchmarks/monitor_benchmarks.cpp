@@ -1,5 +1,5 @@
 #include "model/document/pipeline_model.h"
-#include "model/document/synced_pipe_names.h"
+#include "model/document/synced_pipe_name_provider.h"
 #include "model/dummy_sync.h"
 #include "testing/probed_events.h"
 #include "views/monitor/event_monitor.h"

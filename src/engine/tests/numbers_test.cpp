@@ -1,7 +1,7 @@
 #include "engine/channel_set.h"
 #include "engine/float_pack.h"
 #include "engine/note_frequency.h"
-#include "engine/random_source.h"
+#include "engine/xoshiro128_star_star_rng.h"
 
 #include <QtTest>
 

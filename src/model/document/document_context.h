@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/document/pipeline_model.h"
-#include "model/document/synced_pipe_names.h"
+#include "model/document/synced_pipe_name_provider.h"
 #include "model/pipes/pipe_descriptor.h"
 
 // The surroundings of a document's pipes for labels and JSON: the document's port names and its

@@ -4,7 +4,7 @@
 #include "base/settings.h"
 #include "base/usage.h"
 #include "model/document/pipeline_model.h"
-#include "model/document/synced_pipe_names.h"
+#include "model/document/synced_pipe_name_provider.h"
 #include "model/dummy_sync.h"
 #include "views/description/pg_description_browser.h"
 #include "views/dialogs/port_name_widgets.h"

@@ -2,7 +2,7 @@
 
 #include "base/usage.h"
 #include "model/document/pipeline_model.h"
-#include "model/document/synced_pipe_names.h"
+#include "model/document/synced_pipe_name_provider.h"
 #include "views/dialogs/merge_port_names_dialog.h"
 #include "views/dialogs/port_names_dialog.h"
 

@@ -1,7 +1,7 @@
 #include "views/grid/pipe_menu.h"
 
 #include "base/message_boxes.h"
-#include "model/document/synced_pipe_names.h"
+#include "model/document/synced_pipe_name_provider.h"
 #include "views/grid/comment_edit.h"
 #include "views/grid/port_selection.h"
 

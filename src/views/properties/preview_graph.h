@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/pipe.h"
-#include "engine/random_source.h"
+#include "engine/xoshiro128_star_star_rng.h"
 
 #include <QPolygonF>
 #include <QString>

@@ -3,7 +3,7 @@
 #include "base/settings.h"
 #include "engine/pipe_kind.h"
 #include "model/document/pipeline_model.h"
-#include "model/document/synced_pipe_names.h"
+#include "model/document/synced_pipe_name_provider.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/kind_table.h"
 #include "testing/files.h"

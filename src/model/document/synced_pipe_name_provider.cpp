@@ -1,4 +1,4 @@
-#include "model/document/synced_pipe_names.h"
+#include "model/document/synced_pipe_name_provider.h"
 
 #include "model/document/pipeline_model.h"
 
