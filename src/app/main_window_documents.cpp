@@ -122,7 +122,7 @@ bool MainWindow::confirmUnsavedChanges(EditorAction reason)
     if (!work.onDevice && !work.inWindow)
         return true;
     // A preset of the device goes back there. Any other would take the place of the stored one.
-    const bool belongsToDevice = work.onDevice && m_bench.initialName();
+    const bool belongsToDevice = work.onDevice && m_bench.belongsInActiveSlot();
     const UnsavedWork proposal{belongsToDevice,
                                work.inWindow && !(belongsToDevice && m_bench.canStoreAll())};
     const std::optional<UnsavedWork> saved =

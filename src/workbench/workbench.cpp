@@ -63,6 +63,7 @@ void Workbench::markSaved(const QString &fileName)
 {
     m_fileName = fileName;
     m_initialName = false;
+    m_ownSlot.reset();
     markUnmodified();
 }
 

@@ -44,6 +44,9 @@ public:
     // The file name was made up for a device's preset: there is no such file.
     bool initialName() const { return m_initialName; }
     bool hasFile() const { return !m_fileName.isEmpty() && !m_initialName; }
+    // Whether the open preset came from the device's active slot, or was last stored there.
+    // Anything else would replace another preset in it.
+    bool belongsInActiveSlot() const { return m_ownSlot == m_sync.currentPreset(); }
     // The revision that file or device holds; `noVersion` when the device had unstored changes.
     quint64 documentVersion() const { return m_documentVersion; }
     bool pipelineModified() const { return !m_undoStack.isClean(); }
@@ -130,4 +133,6 @@ private:
     bool m_initialName = false;
     quint64 m_documentVersion = 0;
     bool m_descriptionModified = false;
+    std::optional<int> m_ownSlot; // of the device; none for a preset with a file
+    int m_firstOwnStep = 0;       // Undoing the step before it brings another preset back.
 };

@@ -43,9 +43,13 @@ void Workbench::joinDocumentAndDevice()
     m_document.setMappingsListener(&m_sync.mappingsListener());
 }
 
-// A document that is kept from its device is not in sync with it.
 void Workbench::onDocumentEdited()
 {
+    if (m_undoStack.index() < m_firstOwnStep) {
+        m_ownSlot.reset();
+        m_firstOwnStep = 0;
+    }
+    // A document that is kept from its device is not in sync with it.
     if (isInStep() && m_document.isSynced() && pipelineModified())
         m_sync.setModified(true);
 }
@@ -183,6 +187,8 @@ void Workbench::finishDownloadedDocument()
     m_fileName =
         QLocale::c().toString(QDateTime::currentDateTime(), "'Zentrix' yyyy.MM.dd hh.mm.ss");
     m_initialName = true;
+    m_ownSlot = m_sync.currentPreset();
+    m_firstOwnStep = m_undoStack.index();
     finishTakeOver(m_sync.device().modified);
 }
 
@@ -260,7 +266,10 @@ Result<> Workbench::deviceStore(int slot)
         return failed(tr("The preset couldn't be stored!"));
     m_sync.claimPreset();
     m_sync.setModified(false);
-    if (!hasFile() && canStoreAll())
+    if (hasFile())
+        return {};
+    m_ownSlot = slot;
+    if (canStoreAll())
         markUnmodified();
     return {};
 }

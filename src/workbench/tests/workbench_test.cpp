@@ -46,6 +46,7 @@ class WorkbenchTest : public QObject
 
 private slots:
     void worksOnAfterLostLink();
+    void knowsWhichSlotIsItsOwn();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -91,6 +92,29 @@ void WorkbenchTest::worksOnAfterLostLink()
     QCOMPARE(at.document.table().getRowCount(), 2);
     QCOMPARE(at.difference(), "");
     QCOMPARE(losses.size(), 1);
+}
+
+void WorkbenchTest::knowsWhichSlotIsItsOwn()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    QVERIFY(at.bench.belongsInActiveSlot());
+    QVERIFY(at.bench.deviceStore(7)); // The device stays at its slot.
+    QVERIFY(!at.bench.belongsInActiveSlot());
+    QVERIFY(at.bench.deviceStore(1));
+    QVERIFY(at.bench.belongsInActiveSlot());
+    at.bench.markSaved("song.zxp");
+    QVERIFY(!at.bench.belongsInActiveSlot());
+
+    // An AI client replaces the preset of the file, and the user takes that back.
+    at.document.toggleBypass(at.document.index(0, 1));
+    QVERIFY(at.bench.sync().loadDevice(1));
+    at.bench.adoptDevicePreset(*at.bench.downloadDevicePreset(), false);
+    at.document.toggleBypass(at.document.index(0, 1));
+    at.undo.undo();
+    QVERIFY(at.bench.belongsInActiveSlot());
+    at.undo.undo();
+    QVERIFY(!at.bench.belongsInActiveSlot());
 }
 
 void WorkbenchTest::keepsNumbersOfMappings()
