@@ -17,6 +17,9 @@ constexpr std::uint64_t timedKinds =
            kind::noteRepeater, kind::arpeggiator, kind::delay, kind::noteLength, kind::syncShift});
 constexpr std::uint64_t twoFormKinds = kinds({kind::clock, kind::lfoSource, kind::lfoModifier,
                                               kind::ccBank, kind::cc, kind::ccRpn, kind::ccNrpn});
+constexpr std::uint64_t noteKeepingKinds =
+    twoFormKinds | kinds({kind::input, kind::output, kind::velocityAmp, kind::tempoDivider,
+                          kind::tempoDelay, kind::ccRemap, kind::filterRangeCC});
 
 constexpr bool contains(std::uint64_t set, const pipe_t &pipe) { return set >> pipe.kind() & 1; }
 
@@ -84,6 +87,8 @@ bool pipe_has_port(const pipe_t &pipe)
 {
     return pipe.kind() == kind::input || pipe.kind() == kind::output;
 }
+
+bool pipe_changes_notes(const pipe_t &pipe) { return !contains(noteKeepingKinds, pipe); }
 
 port_t pipe_get_port(const pipe_t &pipe) { return pipe[0] & 0x0F; }
 

@@ -92,6 +92,8 @@ bool pipe_is_clock(const pipe_t &pipe);
 void pipe_set_modifier_form(pipe_t &pipe, bool modifier);
 
 bool pipe_has_port(const pipe_t &pipe); // an Input or Output pipe
+// A Note Off may come out as another one, or not at all.
+bool pipe_changes_notes(const pipe_t &pipe);
 port_t pipe_get_port(const pipe_t &pipe);
 
 std::uint8_t generator_get_order(const pipe_t &pipe);

@@ -1,5 +1,6 @@
 #include "engine/pipe_graph.h"
 
+#include "engine/kind_params.h"
 #include "engine/virtual_routing.h"
 
 namespace {
@@ -57,6 +58,16 @@ bool PipeGraph::removePipe(pipe_id_t id)
         id = next;
     }
     return true;
+}
+
+void PipeGraph::endNotes(pipe_id_t generator)
+{
+    const pipe_t &input = m_pipes->pipe(generator);
+    // A new pipeline gets its output last. Until then it plays nothing.
+    if (input.kind() != kind::input || !input.isActive() || outputOfChain(*m_pipes, generator) == 0)
+        return;
+    for (const bool bypassed : {true, false})
+        m_pipes->setParam(generator, bypassParam, bypassed);
 }
 
 void PipeGraph::setParam(midilib::PipeContext context, ParamIndex param, std::uint32_t value)

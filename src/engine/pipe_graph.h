@@ -24,6 +24,9 @@ public:
     // place. 0 when there is no room, or when such a pipe cannot stand there.
     pipe_id_t insertPipe(pipe_id_t after, pipe_t record);
     bool removePipe(pipe_id_t id); // a generator goes with its whole chain
+    // Ends what a chain plays, for a pipe that is to join it: the Note Offs of keys that are down
+    // now would not come out of that pipe as they should.
+    void endNotes(pipe_id_t generator);
     void setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
     {
         setParam(m_pipes->context(id), param, value);

@@ -77,6 +77,7 @@ class PlayingDeviceTest : public QObject
 private slots:
     void endsNotes_data();
     void endsNotes();
+    void endsNotesBeforeNewPipe();
     void goesOnWithArpeggio_data();
     void goesOnWithArpeggio();
     void keepsTurnedValues();
@@ -118,6 +119,38 @@ void PlayingDeviceTest::endsNotes()
     QCOMPARE(at.play("on 60"), "on 72");
     QTEST(at.change(edit), "played");
     QCOMPARE(at.difference(), "");
+}
+
+// The key goes up when the pipe is there, and no other Note Off comes for it.
+void PlayingDeviceTest::endsNotesBeforeNewPipe()
+{
+    Stage at({"Input > Output"});
+    QVERIFY(at.connect());
+    RandomEdits random(at.document, 1);
+    for (const auto &kind : pipeKinds()) {
+        for (int i = 0; i < 3; ++i) {
+            pipe_t pipe = kind.makeDefault();
+            for (ParamIndex param = 1; i > 0 && param < 25; ++param)
+                pipe_set_param(pipe, param, static_cast<std::uint32_t>(random.below(128)));
+            const Edit added = [&pipe](ApiBench &stage) {
+                stage.document.addNewPipe({pipe, {}, {}}, stage.document.index(0, 1), false);
+            };
+            const Edit patched = [&added](ApiBench &stage) {
+                added(stage);
+                const PresetContent after = stage.document.content();
+                stage.undo.undo();
+                stage.document.changePreset(after, PipelineModel::Sameness::AsFile);
+            };
+            for (const Edit &edit : {added, patched}) {
+                QCOMPARE(at.play("on 60"), "on 60");
+                QString played = at.change(edit);
+                played += at.play("off 60");
+                QVERIFY2(played.startsWith("off 60"), qPrintable(at.rows() + ": " + played));
+                QCOMPARE(at.difference(), "");
+                at.undo.undo(); // does nothing where the pipe found no place
+            }
+        }
+    }
 }
 
 void PlayingDeviceTest::goesOnWithArpeggio_data()

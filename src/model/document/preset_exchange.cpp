@@ -231,6 +231,13 @@ void exchangePreset(HeapPipes &store, const HeapPipes &preset)
     // While the pipelines are still whole. The first pipe of one that goes ends all its notes.
     for (const Chain &chain : chainsOf(pipes)) {
         const Chain after = chainOf(preset, chain.front());
+        const auto joins = [&](pipe_id_t id) {
+            return std::ranges::count(chain, id) == 0 ||
+                   preset.pipe(id).kind() != pipes.pipe(id).kind();
+        };
+        const auto changesNotes = [&](pipe_id_t id) { return pipe_changes_notes(preset.pipe(id)); };
+        if (std::ranges::any_of(after | std::views::filter(joins), changesNotes))
+            graph.endNotes(chain.front());
         for (const pipe_id_t id : chain) {
             const pipe_t wanted = preset.pipe(id), present = pipes.pipe(id);
             if (wanted.kind() != present.kind() || std::ranges::count(after, id) == 0)

@@ -184,6 +184,8 @@ pipe_id_t MidiPipelineTableModel::insertPipeAt(Cell cell, const StoredPipe &pipe
     const pipe_id_t predecessor = getPipeIdAt({cell.row, cell.column - 1});
     if (predecessor == 0)
         return 0;
+    if (pipe_changes_notes(pipe.record))
+        m_graph.endNotes(m_rows[cell.row].firstPipe);
     const pipe_id_t id = insertAfter(predecessor, pipe);
     if (id != 0)
         ++m_rows[cell.row].columnCount;
