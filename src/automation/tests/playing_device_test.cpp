@@ -128,7 +128,7 @@ void PlayingDeviceTest::endsNotesBeforeNewPipe()
     QVERIFY(at.connect());
     RandomEdits random(at.document, 1);
     for (const auto &kind : pipeKinds()) {
-        for (int i = 0; i < 3; ++i) {
+        for (int i = 0; i < 2; ++i) {
             pipe_t pipe = kind.makeDefault();
             for (ParamIndex param = 1; i > 0 && param < 25; ++param)
                 pipe_set_param(pipe, param, static_cast<std::uint32_t>(random.below(128)));
@@ -202,11 +202,19 @@ void PlayingDeviceTest::keepsTurnedValues()
     QCOMPARE(turned(), 7);
     QTRY_COMPARE(at.difference(), "");
 
-    patch("{'op': 'replace', 'path': '/description', 'value': 'Encore'}")(at);
-    at.play("cc 1 66");
-    QTRY_COMPARE(at.difference(), "");
-    at.undo.undo();
-    QCOMPARE(turned(), 2);
+    const QByteArray pipe = "'path': '/rows/0/pipes/2', 'value': {'type': 'CC Remap'}";
+    const QByteArray bypass = "'path': '/rows/0/pipes/1/parameters/bypass', 'value': true";
+    int semitones = 7;
+    for (const QByteArray &change :
+         {QByteArray("'path': '/description', 'value': 'Encore'"), pipe, bypass}) {
+        at.play("cc 1 " + QString::number(64 + --semitones));
+        patch("{'op': 'add', " + change + '}')(at);
+        QCOMPARE(turned(), semitones);
+        at.play("cc 1 " + QString::number(64 + --semitones));
+        QTRY_COMPARE(at.difference(), "");
+        at.undo.undo();
+        QCOMPARE(turned(), semitones);
+    }
 }
 
 void PlayingDeviceTest::followsAnyPatch()

@@ -3,6 +3,7 @@
 
 #include "engine/pipe_kind.h"
 #include "model/document/edit_preview.h"
+#include "model/document/midi_control_block.h"
 #include "model/document/undo_commands.h"
 #include "model/pipes/catalog_binding.h"
 #include "model/pipes/pipe_descriptor.h"
@@ -10,22 +11,6 @@
 #include <algorithm>
 
 namespace {
-
-// Keeps the device from changing the preset by itself while an edit is made.
-class MidiControlBlock
-{
-public:
-    explicit MidiControlBlock(ISync &sync) : m_sync(sync), m_result(sync.blockMidiControl()) {}
-    ~MidiControlBlock() { m_sync.unblockMidiControl(); }
-    MidiControlBlock(const MidiControlBlock &) = delete;
-    MidiControlBlock &operator=(const MidiControlBlock &) = delete;
-
-    bool presetChanged() const { return m_result & ISync::PresetChanged; }
-
-private:
-    ISync &m_sync;
-    const quint32 m_result;
-};
 
 constexpr char editsForbidden[] = "Changing parameters is not allowed by policy.",
                pipeIsGone[] = "The target pipe is no longer available.";

@@ -1,5 +1,6 @@
 #include "model/document/pipeline_model.h"
 
+#include "model/document/midi_control_block.h"
 #include "model/document/preset_exchange.h"
 #include "model/document/undo_commands.h"
 #include "model/files/preset_stream.h"
@@ -89,6 +90,9 @@ void PipelineModel::changePreset(const PresetContent &preset, Sameness sameness)
     PresetContent after = preset;
     if (sameness == Sameness::AsFile)
         keepNumbers(after.store, m_store);
+    const MidiPipes before(m_store); // which `preset` was made from
+    const MidiControlBlock block(*m_sync);
+    keepTurnedValues(after.store, before, m_store);
     beginUndoStep();
     m_undoStack.push(new ReplacePresetCommand(*this, after));
     endUndoStep();

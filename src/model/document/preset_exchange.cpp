@@ -2,6 +2,7 @@
 
 #include "engine/kind_params.h"
 #include "engine/pipe_graph.h"
+#include "engine/pipe_kind.h"
 #include "model/document/undo_commands.h"
 
 #include <algorithm>
@@ -29,17 +30,19 @@ std::vector<Chain> chainsOf(const MidiPipes &pipes)
     return chains;
 }
 
-// The record without what its place gives it.
-pipe_t withoutPlace(pipe_t pipe)
+// The record with what its place gives it taken from another one, whose kind is the same or none.
+pipe_t atPlaceOf(pipe_t pipe, const pipe_t &other)
 {
     if (pipe_is_listed(pipe))
-        pipe_set_list_next(pipe, 0);
+        pipe_set_list_next(pipe, pipe_get_list_next(other));
     if (pipe_is_generator(pipe))
-        pipe[1] = 0;
-    pipe.setNext(0);
-    pipe.setBroken(false);
+        pipe[1] = other[1];
+    pipe.setNext(other.next());
+    pipe.setBroken(other.isBroken());
     return pipe;
 }
+
+pipe_t withoutPlace(const pipe_t &pipe) { return atPlaceOf(pipe, {}); }
 
 int likeness(const pipe_t &pipe, const pipe_t &other)
 {
@@ -222,6 +225,22 @@ void keepNumbers(HeapPipes &preset, const HeapPipes &present)
     const PipeNumbers numbers = numberPipes(preset, present);
     renumberPipes(preset, numbers);
     renumberMappings(preset, present, numbers);
+}
+
+void keepTurnedValues(MidiPipes &preset, const MidiPipes &present, const MidiPipes &turned)
+{
+    for (int id = 1; id < preset.capacity(); ++id) {
+        const auto slot = static_cast<pipe_id_t>(id);
+        const pipe_t before = present.pipe(slot), after = preset.pipe(slot);
+        pipe_t pipe = turned.pipe(slot);
+        // An input that was turned is in the list of another port.
+        if (before.kind() != after.kind() || pipe.kind() != after.kind() || pipe_has_port(after) ||
+            withoutPlace(pipe) == withoutPlace(before))
+            continue;
+        for (const auto &[param, value] : changesBack(after, before, pipe, {}))
+            pipe_set_param(pipe, param, value);
+        preset.setPipe(slot, atPlaceOf(pipe, after));
+    }
 }
 
 void exchangePreset(HeapPipes &store, const HeapPipes &preset)

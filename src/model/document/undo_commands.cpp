@@ -1,6 +1,7 @@
 #include "model/document/undo_commands.h"
 
 #include "engine/pipe_kind.h"
+#include "model/document/preset_exchange.h"
 
 #include <array>
 #include <ranges>
@@ -66,16 +67,9 @@ void SetPipeParameterCommand::undo()
         m_document.replaceRecord(m_cell, whole);
 }
 
-// A mapped controller may have turned pipes that the step leaves alone, and these stay so.
 void ReplacePresetCommand::replace(const PresetContent &present, const PresetContent &wanted)
 {
     PresetContent preset = wanted;
-    for (int id = 1; id < m_document.pipeCapacity(); ++id) {
-        const auto slot = static_cast<pipe_id_t>(id);
-        const pipe_t record = present.store.pipe(slot);
-        // An input that was turned is in the list of another port.
-        if (record == wanted.store.pipe(slot) && !pipe_has_port(record))
-            preset.store.setPipe(slot, m_document.getPipeById(slot));
-    }
+    keepTurnedValues(preset.store, present.store, m_document.getPipes());
     m_document.replacePreset(preset);
 }
