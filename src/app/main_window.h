@@ -129,6 +129,7 @@ private:
     void showError(const QString &text);
     bool report(const Result<> &result); // of a device command; true: it has succeeded
 
+    void replaceDocument(const PresetContent &preset, const QString &path);
     std::optional<PresetContent> readPresetFile(const QString &path); // tells what went wrong
     bool writeDocument(const QString &path);
     void updateTitle();

@@ -31,8 +31,7 @@ void MainWindow::newDocument()
     const auto command = m_bench.beginCommand();
     if (!confirmUnsavedChanges(EditorAction::NewPreset))
         return;
-    m_bench.installDocument(PresetContent(), {});
-    uploadDocument();
+    replaceDocument(PresetContent(), {});
 }
 
 void MainWindow::openDocument()
@@ -54,9 +53,15 @@ bool MainWindow::openPreset(const QString &path)
         showError(tr("Preset couldn't be loaded!"));
         return false;
     }
-    m_bench.installDocument(*preset, path);
-    uploadDocument();
+    replaceDocument(*preset, path);
     return true;
+}
+
+void MainWindow::replaceDocument(const PresetContent &preset, const QString &path)
+{
+    m_document.endNotes();
+    m_bench.installDocument(preset, path);
+    uploadDocument();
 }
 
 void MainWindow::appendDocument()

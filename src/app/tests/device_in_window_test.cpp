@@ -106,6 +106,7 @@ private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void opensThePresetOfTheOnlyDevice();
     void storesAndLoads();
+    void endsNotesForANewPreset();
     void followsTheKnobsOfTheDevice();
     void followsThePresetSwitchOfTheDevice_data();
     void followsThePresetSwitchOfTheDevice();
@@ -159,6 +160,18 @@ void DeviceInWindowTest::storesAndLoads()
     QCOMPARE(studio.pipelineCount(), 3);
     QCOMPARE(studio.window.document().getDescription(), QString("Three"));
     QCOMPARE(studio.difference(), QString());
+}
+
+void DeviceInWindowTest::endsNotesForANewPreset()
+{
+    Studio studio;
+    studio.window.deviceConnect();
+    studio.play(midi_event_t::noteOn(0, 60, 90));
+    studio.window.findChild<QAction *>("actionNew")->trigger();
+    QCOMPARE(studio.playedPreset().usedCount(), 1);
+    studio.device.with([](SimulatedMemory &memory) {
+        QCOMPARE(memory.sentEvents().back(), midi_event_t::noteOff(0, 60));
+    });
 }
 
 void DeviceInWindowTest::followsTheKnobsOfTheDevice()

@@ -178,6 +178,8 @@ public:
     // One undo step from the present preset to this one, none when the two are the same. The
     // default port names stay.
     void changePreset(const PresetContent &preset, Sameness sameness);
+    // Before another preset is sent to the device, which then forgets what it plays.
+    void endNotes();
 
     // Mappings: pipeline_model_mappings.cpp
     // `slot` is the number of the controller or note. Gives the number of the new mapping record; 0

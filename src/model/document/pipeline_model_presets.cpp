@@ -98,6 +98,14 @@ void PipelineModel::changePreset(const PresetContent &preset, Sameness sameness)
     endUndoStep();
 }
 
+void PipelineModel::endNotes()
+{
+    beginUpdate();
+    for (int row = 0; row < m_table.getRowCount(); ++row)
+        PipeGraph(m_store).endNotes(m_table.getPipeIdAt({row, 0}));
+    m_store.endUpdate();
+}
+
 PresetContent PipelineModel::content() const
 {
     PresetContent preset(m_store);
