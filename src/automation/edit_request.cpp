@@ -1,5 +1,6 @@
 #include "automation/edit_request.h"
 
+#include "base/finish_editing.h"
 #include "model/document/pipeline_model.h"
 
 int apiRevision(const PipelineModel &document) { return static_cast<int>(document.getVersion()); }
@@ -59,6 +60,12 @@ std::optional<ApiReply> EditRequest::refusal() const
         return {};
     return refuse("Revision mismatch.", HttpStatus::Conflict)
         .with("expectedRevision", m_expectedRevision);
+}
+
+std::optional<ApiReply> EditRequest::refusalAfterEditing() const
+{
+    finishEditing();
+    return refusal();
 }
 
 ApiReply EditRequest::refuse(const QString &text, HttpStatus status) const

@@ -121,8 +121,13 @@ ApiReply applySetPortNames(PipelineModel &document, const QJsonObject &body)
     const Result<PortNames> names = renamed(present, changes);
     if (!names)
         return request.refuse(names.error());
-    if (*names != present && !document.setPortNames(set, *names, set == PresetNames))
-        return apiError(HttpStatus::BadGateway, "Failed to update default port names on device.");
+    if (*names != present) {
+        if (const auto refusal = request.refusalAfterEditing())
+            return *refusal;
+        if (!document.setPortNames(set, *names, set == PresetNames))
+            return apiError(HttpStatus::BadGateway,
+                            "Failed to update default port names on device.");
+    }
     return request.succeed({
         {"operation",   "set_port_names"},
         {"destination", destination     },

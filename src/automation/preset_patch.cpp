@@ -59,27 +59,6 @@ PresetContent withTextsOf(PresetContent preset, const PresetContent &patched)
     return preset;
 }
 
-// Gives the warnings of the import.
-Result<QStringList> apiReplacePreset(const ApiEditor &editor, const QJsonObject &current,
-                                     const QJsonArray &operations, const QJsonObject &patched)
-{
-    const auto loaded = readForDocument(editor, patched);
-    if (!loaded)
-        return failed(loaded.error().text);
-    // Read again, even an unchanged preset need not come back byte for byte.
-    const QJsonObject normalised = withoutSnapshotKeys(patched);
-    if (normalised == current)
-        return {};
-    PipelineModel &document = editor.document();
-    const QJsonArray rows = normalised["rows"].toArray();
-    document.changePreset(
-        rows == current["rows"].toArray()
-            ? withTextsOf(document.content(), loaded->preset)
-            : withUnchangedPipes(loaded->preset, document, {current, operations, rows}),
-        PipelineModel::Sameness::AsFile);
-    return loaded->warnings;
-}
-
 ApiReply refusePatch(const EditRequest &request, const PatchFailure &failure)
 {
     const ApiReply reply = request.refuse(failure.text).with("errorCode", failure.code);
@@ -94,16 +73,30 @@ ApiReply applyPatch(ApiEditor &editor, const EditRequest &request, const QJsonAr
     const auto patched = applyJsonPatch(current->json, operations);
     if (!patched)
         return refusePatch(request, patched.error());
-    const Result<QStringList> warnings =
-        apiReplacePreset(editor, current->json, operations, *patched);
-    if (!warnings)
-        return refusePatch(request, {"patched_preset_invalid", warnings.error()});
+    const auto loaded = readForDocument(editor, *patched);
+    if (!loaded)
+        return refusePatch(request, {"patched_preset_invalid", loaded.error().text});
+    QStringList warnings = current->warnings;
+    // Read again, even an unchanged preset need not come back byte for byte.
+    const QJsonObject normalised = withoutSnapshotKeys(*patched);
+    if (normalised != current->json) {
+        if (const auto refusal = request.refusalAfterEditing())
+            return *refusal;
+        PipelineModel &document = editor.document();
+        const QJsonArray rows = normalised["rows"].toArray();
+        document.changePreset(
+            rows == current->json["rows"].toArray()
+                ? withTextsOf(document.content(), loaded->preset)
+                : withUnchangedPipes(loaded->preset, document, {current->json, operations, rows}),
+            PipelineModel::Sameness::AsFile);
+        warnings += loaded->warnings;
+    }
 
     const ApiReply reply = request.succeed({
         {"operation",   "apply_preset_patch"    },
         {"wouldChange", request.isRevisionPast()}
     });
-    return withDocumentSnapshot(editor, reply.withWarnings(current->warnings + *warnings));
+    return withDocumentSnapshot(editor, reply.withWarnings(warnings));
 }
 
 } // namespace

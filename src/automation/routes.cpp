@@ -8,7 +8,6 @@
 #include "automation/port_names_api.h"
 #include "automation/preset_patch.h"
 #include "automation/status_json.h"
-#include "base/finish_editing.h"
 #include "mcp-common/pipe_address.h"
 
 #include <QJsonDocument>
@@ -77,20 +76,6 @@ ApiReply asks(ApiRun &run, const ApiRequest &request)
     return withBody(request, [&run](const QJsonObject &body) {
         return run.inEditor([body](ApiEditor &editor) { return handler(editor, body); });
     });
-}
-
-// What the user is entering comes first, with a revision of its own.
-template <ApiReply (*handler)(ApiEditor &, const QJsonObject &)>
-ApiReply afterEditing(ApiEditor &editor, const QJsonObject &body)
-{
-    finishEditing();
-    return handler(editor, body);
-}
-
-template <ApiReply (*handler)(ApiEditor &, const QJsonObject &)>
-ApiReply edits(ApiRun &run, const ApiRequest &request)
-{
-    return asks<afterEditing<handler>>(run, request);
 }
 
 template <ApiReply (*handler)(McpSessions &, const QString &id, const QJsonObject &)>
@@ -205,10 +190,10 @@ constexpr Route routes[] = {
     {"POST", "/api/v1/mcp-sessions/delete",           ofSession<removeSession>,      0                },
     {"GET",  "/api/v1/port-names",                    reads<apiPortNames>,           0                },
     {"GET",  "/api/v1/available-devices",             reads<apiAvailableDevices>,    0                },
-    {"POST", "/api/v1/apply-preset-patch",            edits<apiApplyPresetPatch>,    Reported         },
+    {"POST", "/api/v1/apply-preset-patch",            asks<apiApplyPresetPatch>,     Reported         },
     {"POST", "/api/v1/connect-assessment",            asks<apiConnectAssessment>,    0                },
     {"POST", "/api/v1/connect",                       asks<apiConnect>,              Reported         },
-    {"POST", "/api/v1/set-port-names",                edits<apiSetPortNames>,        Reported         },
+    {"POST", "/api/v1/set-port-names",                asks<apiSetPortNames>,         Reported         },
     {"GET",  "/api/v1/document-snapshot",             reads<apiDocumentSnapshot>,    0                },
     {"GET",  "/api/v1/document-snapshot-with-port-options",
                                                       reads<apiDocumentSnapshotWithPortOptions>, 0    },

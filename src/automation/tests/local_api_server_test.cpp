@@ -220,10 +220,24 @@ void LocalApiServerTest::endsTheUsersEntryOnlyToEdit()
     QString path;
     QStringList edits;
     onFinishEditing(&cell, [&] { edits << path; });
-    for (const char *const route : {"connect-assessment", "connect", "probe-slots",
-                                    "apply-preset-patch", "set-port-names", "current-preset"}) {
+    const QByteArray describe = "{'op': 'add', 'path': '/description', 'value': ";
+    const QByteArray name = "'destination': 'preset', 'portNames': {'inputs': {'USB A': ";
+    const std::pair<const char *, QByteArray> requests[] = {
+        {"connect-assessment", "{}"                                                      },
+        {"connect",            "{}"                                                      },
+        {"probe-slots",        "{}"                                                      },
+        {"current-preset",     {}                                                        },
+        {"apply-preset-patch", "{'expectedRevision': 1, 'patch': [" + describe + "'A'}]}"},
+        {"apply-preset-patch", "{'expectedRevision': 2, 'patch': [" + describe + "1}]}"  },
+        {"apply-preset-patch", "{'expectedRevision': 2, 'patch': [" + describe + "''}]}" },
+        {"apply-preset-patch", "{'expectedRevision': 2, 'patch': [" + describe + "'A'}]}"},
+        {"set-port-names",     "{'expectedRevision': 2, " + name + "'A'}}}"              },
+        {"set-port-names",     "{'expectedRevision': 3, " + name + "null}}}"             },
+        {"set-port-names",     "{'expectedRevision': 3, " + name + "'A'}}}"              },
+    };
+    for (const auto &[route, body] : requests) {
         path = route;
-        at.client.call(path, "{}");
+        at.client.call(path, body.isNull() ? body : jsonText(body));
     }
     QCOMPARE(edits.join(' '), "apply-preset-patch set-port-names");
 }

@@ -1,6 +1,7 @@
 #include "automation/document_snapshot.h"
 #include "automation/port_names_api.h"
 #include "automation/tests/api_bench.h"
+#include "base/finish_editing.h"
 #include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/pipe_json.h"
@@ -67,6 +68,7 @@ private slots:
     void refusesPatch_data();
     void refusesPatch();
     void refusesRevisionOfUndoneStep();
+    void takesTheUsersEntryFirst();
     void keepsWhatItLeavesAlone();
     void keepsUnchangedPipes_data();
     void keepsUnchangedPipes();
@@ -217,6 +219,15 @@ void PresetPatchTest::refusesRevisionOfUndoneStep()
     at.undo.undo();
     at.bench.installDocument(PresetContent(), {});
     COMPARE_REPLY(at.call(apiApplyPresetPatch, patch), 409, "{}");
+}
+
+void PresetPatchTest::takesTheUsersEntryFirst()
+{
+    ApiBench at(split);
+    QObject cell;
+    onFinishEditing(&cell, [&at] { at.document.setComment(at.document.index(1, 0), "Typed"); });
+    COMPARE_REPLY(at.patch("{'op': 'remove', 'path': '/rows/1'}"), 409, "{'revision': 5}");
+    QCOMPARE(at.rows(), "Input > Transpose > Output | # Typed");
 }
 
 void PresetPatchTest::keepsWhatItLeavesAlone()
