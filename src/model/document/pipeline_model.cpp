@@ -6,6 +6,17 @@
 #include "model/pipes/pipe_summary.h"
 #include "model/preset/broken_pipes.h"
 
+namespace {
+
+// For screen readers. The label of an Input or an Output names only its port.
+QString spokenLabel(const pipe_t &pipe, const IPipeContext &context)
+{
+    const QString kind = pipe_has_port(pipe) ? getPipeDisplayName(pipe) + ' ' : QString();
+    return (kind + pipeLabel(pipe, context)).simplified();
+}
+
+} // namespace
+
 PipelineModel::PipelineModel(QUndoStack &undoStack, ISync &sync, QObject *parent, int pipeSlots,
                              int mappingCapacity)
     : PipelineModel(PresetContent(pipeSlots, mappingCapacity), undoStack, sync, parent)
@@ -87,7 +98,7 @@ QVariant PipelineModel::pipeData(Cell cell, int role) const
     case RemovableRole:
         return canRemove(index(cell));
     case Qt::AccessibleTextRole:
-        return id ? pipeLabel(pipe, DocumentContext(*this)).simplified() : QString();
+        return id ? spokenLabel(pipe, DocumentContext(*this)) : QString();
     default:
         return {};
     }

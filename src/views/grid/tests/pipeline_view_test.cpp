@@ -394,7 +394,7 @@ void PipelineViewTest::namesCellsForScreenReaders()
     const auto name = [&grid](int row, int column) {
         return grid.cellAt(row, column)->text(QAccessible::Name);
     };
-    QCOMPARE(name(0, 0), "MIDI A");
+    QCOMPARE(name(0, 0), "Input MIDI A");
     QCOMPARE(name(0, 1), "Transpose +0");
     QCOMPARE(name(1, 0), "Lead");
 }
