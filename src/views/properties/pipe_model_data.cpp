@@ -20,6 +20,15 @@ bool isClickValue(const QVariant &value)
            value.userType() == qMetaTypeId<BoolValue>();
 }
 
+// What is painted has no text for screen readers.
+QVariant spokenValue(const QVariant &value)
+{
+    if (const auto flag = editedAs<BoolValue>(value))
+        return flag->value ? flag->trueLabel : flag->falseLabel;
+    const auto button = editedAs<ButtonValue>(value);
+    return button ? button->caption : QVariant();
+}
+
 QVariant selectButtonData(int role)
 {
     switch (role) {
@@ -120,6 +129,8 @@ QVariant PipeModel::shownData(const QModelIndex &index, int role) const
         return displayValue(index, value);
     case Qt::ToolTipRole:
         return showTooltipsEnabled() ? toolTip(index, value) : QVariant();
+    case Qt::AccessibleTextRole:
+        return spokenValue(index.data());
     default:
         return value;
     }

@@ -358,6 +358,9 @@ void PipeModelTest::describesEveryKind()
         QVERIFY(!name.data().toString().isEmpty());
         QVERIFY2(value.data().isValid(), qPrintable(name.data().toString()));
         QVERIFY(value.data().userType() != qMetaTypeId<ComboValue>());
+        const QVariant spoken = value.data(Qt::AccessibleTextRole); // if it is not what is shown
+        QVERIFY2(!(spoken.isValid() ? spoken : value.data()).toString().isEmpty(),
+                 qPrintable(name.data().toString()));
         for (int role = Qt::DisplayRole; role <= RevertEditRole; ++role) {
             for (int column = NameColumn; column <= MapColumn; ++column)
                 pipe.model.index(row, column).data(role);
