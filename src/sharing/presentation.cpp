@@ -69,16 +69,21 @@ qint64 pixelCount(const QImageReader &reader, const QByteArray &bytes)
 }
 
 // A few bytes can unpack to gigabytes. Qt unpacks all texts of a PNG when it is asked for the size,
-// and paints the whole picture anew for each scan of a JPEG.
+// and paints the whole picture anew for each scan of a JPEG, whose library walks over all comments
+// and profiles to add another one.
 bool isSafeToRead(const QImageReader &reader, const QByteArray &bytes)
 {
     // No SVG: it can name local files, and take any time to draw.
     const QByteArrayList formats{"png", "jpeg", "gif", "webp", "bmp"};
-    constexpr int mostTexts = 10, mostScans = 100;
+    constexpr int mostTexts = 10, mostScans = 100, mostNotes = 10'000;
     constexpr qint64 mostPixels = 32 << 20;
+    const auto jpegNotes = [&bytes] {
+        return bytes.count("\xFF\xFE") + bytes.count("\xFF\xE1") + bytes.count("\xFF\xE2");
+    };
     const QByteArray format = reader.format();
     return formats.contains(format) && bytes.count("zTXt") + bytes.count("iTXt") <= mostTexts &&
-           (format != "jpeg" || bytes.count("\xFF\xDA") <= mostScans) &&
+           (format != "jpeg" ||
+            (bytes.count("\xFF\xDA") <= mostScans && jpegNotes() <= mostNotes)) &&
            pixelCount(reader, bytes) <= mostPixels;
 }
 

@@ -183,6 +183,11 @@ private slots:
         QTest::newRow("too many packed texts") << picture(9, 9, "PNG", 11) << none;
         QTest::newRow("scans") << jpegWithScans(100) << QSize(9, 9);
         QTest::newRow("too many scans") << jpegWithScans(101) << none;
+        const auto jpegWithComments = [&](int count) {
+            return picture(9, 9, "JPEG").insert(2, QByteArray("\xFF\xFE\0\3a", 5).repeated(count));
+        };
+        QTest::newRow("comments") << jpegWithComments(9'000) << QSize(9, 9);
+        QTest::newRow("too many comments") << jpegWithComments(10'001) << none;
         QTest::newRow("SVG")
             << QByteArray(R"(<svg width="9" height="9"><rect width="9" height="9"/></svg>)")
             << none;
