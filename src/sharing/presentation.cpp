@@ -4,6 +4,7 @@
 #include <QCoreApplication>
 #include <QDateTime>
 #include <QImageReader>
+#include <QPainter>
 #include <QSet>
 #include <QTextDocumentFragment>
 #include <QVariant>
@@ -87,6 +88,17 @@ bool isSafeToRead(const QImageReader &reader, const QByteArray &bytes)
            pixelCount(reader, bytes) <= mostPixels;
 }
 
+// A picture brings texts and a colour profile, which can take far more memory than its pixels.
+QImage pixelsAlone(const QImage &image)
+{
+    if (image.isNull())
+        return {};
+    QImage pixels(image.size(), QImage::Format_ARGB32_Premultiplied);
+    pixels.fill(Qt::transparent);
+    QPainter(&pixels).drawImage(0, 0, image);
+    return pixels;
+}
+
 struct Unit {
     qint64 seconds;
     const char *text;
@@ -144,8 +156,9 @@ QImage decodeArtwork(QByteArray bytes)
     QImageReader reader(&buffer);
     const QImage image = isSafeToRead(reader, bytes) ? reader.read() : QImage();
     if (std::max(image.width(), image.height()) <= longestSide)
-        return image;
-    return image.scaled(longestSide, longestSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        return pixelsAlone(image);
+    return pixelsAlone(
+        image.scaled(longestSide, longestSide, Qt::KeepAspectRatio, Qt::SmoothTransformation));
 }
 
 QImage makeThumbnail(const QImage &image)

@@ -196,7 +196,9 @@ private slots:
     void boundsArtwork()
     {
         QFETCH(QByteArray, file);
-        QTEST(decodeArtwork(file).size(), "size");
+        const QImage image = decodeArtwork(file);
+        QTEST(image.size(), "size");
+        QCOMPARE(image.textKeys(), QStringList()); // they stay in memory as long as the picture
     }
 
     void tellsHowLongAgo_data()
