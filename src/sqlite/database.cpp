@@ -30,6 +30,14 @@ public:
         sqlite3_limit(handle, SQLITE_LIMIT_LENGTH, longestText);
         sqlite3_progress_handler(handle, instructionsBetweenChecks, &Limits::isTimeUp, this);
 
+        // No instruction runs while a statement is prepared, and that can take hours for a view
+        // that joins many tables. But SQLite asks for permission before it plans each SELECT.
+        const auto allowInTime = [](void *limits, int, const char *, const char *, const char *,
+                                    const char *) {
+            return isTimeUp(limits) ? SQLITE_DENY : SQLITE_OK;
+        };
+        sqlite3_set_authorizer(handle, allowInTime, this);
+
         // SQLite copies a view wherever it is named, before it runs anything, so a few short views
         // can take all memory. This limit is for all databases of the program, which need little.
         constexpr int workingMemory = 100 << 20;

@@ -16,6 +16,7 @@ private slots:
     void tellsErrorFromEnd();
     void opensAsAsked();
     void limitsWhatIsOnlyRead();
+    void limitsThePreparationOfStatements();
 
 private:
     const QTemporaryDir m_folder;
@@ -105,6 +106,19 @@ void DatabaseTest::limitsWhatIsOnlyRead()
     QVERIFY(!texts.isDone());
     QVERIFY(database.hasReachedLimits());
     QVERIFY(!Statement(database, "SELECT 1").next());
+}
+
+void DatabaseTest::limitsThePreparationOfStatements()
+{
+    const QByteArray join = "(SELECT 1 FROM t" + QByteArray(" NATURAL JOIN t").repeated(60) + "),";
+    const QString path = m_folder.filePath("joins.db");
+    QVERIFY(Database(path, Database::Access::Create)
+                .execute("CREATE TABLE t(a UNIQUE, b UNIQUE, c UNIQUE, d UNIQUE, e UNIQUE, "
+                         "f UNIQUE, g UNIQUE, h UNIQUE)"));
+    const Database database(path, Database::Access::ReadOnly);
+    QVERIFY(Statement(database, "SELECT " + join + "1").isValid());
+    QVERIFY(!Statement(database, "SELECT " + join.repeated(300) + "1").isValid());
+    QVERIFY(database.hasReachedLimits());
 }
 
 QTEST_GUILESS_MAIN(DatabaseTest)
