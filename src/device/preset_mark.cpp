@@ -73,14 +73,18 @@ bool PresetMark::hasGone()
 
 void PresetMark::followComments(int blockSize)
 {
-    if (blockSize > place)
+    const bool wasModified = m_sync.device().modified; // until a load clears that value
+    if (blockSize > place) {
         m_isHeld = false;
-    else if (!m_isHeld)
+    } else if (!m_isHeld) {
         write(m_sync.device().currentPreset);
-    // Firmware may empty the rest of the block. After a load, the value Modified is cleared too.
-    else if (read() == QByteArray(2 * numberSize, '\0') &&
-             m_sync.readValue(BoxComValue::Modified).value_or(0) != 0)
-        send(0, bytes());
+        // The new mark would hide a load that came before it, so it passes for gone.
+        if (m_isHeld && wasModified && m_sync.readValue(BoxComValue::Modified) == 0u)
+            m_numbers[0] = anyNumber();
+    } else if (read() == QByteArray(2 * numberSize, '\0') &&
+               m_sync.readValue(BoxComValue::Modified).value_or(0) != 0) {
+        send(0, bytes()); // Firmware has emptied the rest of the block.
+    }
 }
 
 void PresetMark::checkCopy(int slot)

@@ -155,9 +155,14 @@ void justBegin(Studio &) {}
 void edit(Studio &at) { at.edit(); }
 void leaveDevice(Studio &at) { at.bench.disconnectDevice(); }
 void openFile(Studio &at) { at.bench.installDocument(anyPreset(3), "Any.zxp"); }
+void longComment(Studio &at) // fills the place of the mark
+{
+    at.document.setComment(at.document.index(2, 0), QString(1015, 'x'));
+}
 
 bool connectAgain(Studio &at) { return at.takeOver(); }
 bool editPreset(Studio &at) { return at.edit(), true; }
+bool editComment(Studio &at) { return at.document.setComment(at.document.index(2, 0), "Short"); }
 bool undoEdit(Studio &at) { return at.undo.setIndex(0), true; }
 bool sendFile(Studio &at) { return at.bench.uploadDocument().has_value(); }
 bool storeHere(Studio &at) { return at.store(activeSlot); }
@@ -168,6 +173,7 @@ bool restoreAll(Studio &at) { return at.restore(); }
 const Command commands[] = {
     {"connect",         leaveDevice, connectAgain,   Opcode::ReadMappingHead, false},
     {"edit",            justBegin,   editPreset,     Opcode::WriteMapping,    true },
+    {"shorten comment", longComment, editComment,    Opcode::WriteBlock,      true },
     {"undo",            edit,        undoEdit,       Opcode::WriteMapping,    true },
     {"open",            openFile,    sendFile,       Opcode::WritePipe,       false},
     {"store here",      edit,        storeHere,      Opcode::MemoryCommand,   false},
