@@ -2,8 +2,8 @@
 
 #include "model/i_sync.h"
 
-// Keeps the device from changing the preset by itself while an edit is made. The
-// document has what it has changed until then.
+// Keeps the device from changing the preset by itself while an edit is made. What a control has
+// turned before that is in the document by then.
 class MidiControlBlock
 {
 public:
