@@ -1,6 +1,7 @@
 #include "views/browser/device_filter.h"
 
 #include "base/plain_tool_tip.h"
+#include "base/search_fold.h"
 #include "base/zoom.h"
 
 #include <QKeyEvent>

@@ -47,6 +47,5 @@ PickerData makePickerData(const IParameterCatalog &catalog);
 QStringList bindingProtocols(const PickerRow &row);
 
 // Searches find words in any order and case. Each search text went through searchFold.
-QString searchFold(const QString &text);
 QStringList searchWords(const QString &text);
 bool hasAllWords(const QString &searchText, const QStringList &words);
