@@ -88,7 +88,7 @@ Result<AuguryState, UpstreamResponse> Client::loadCredential(const Account &acco
         return failed(makeErrorReply(request, refusal::setupPending));
     if (augury && secondsUntilExpiry(*augury) <= renewalLeadSeconds)
         renewCredential(*augury, false);
-    if (!augury || !hasToken(*augury))
+    if (!augury || augury->state.value("token").toString().isEmpty())
         return failed(makeSignInReply(*this, request));
     return *augury;
 }

@@ -30,15 +30,6 @@ public:
     UpstreamResponse forward(const std::string &line, const ForwardOptions &options);
     void cancel(const std::string &notification, const SharedCancellation &request);
 
-    // Sends the operation as the next of the chain, after settling one that was left pending.
-    // Of the options only `on_message` and `cancellation` count.
-    UpstreamResponse exchange(Operation &operation, const ForwardOptions &options,
-                              const zxaccount::AuguryState &expected);
-
-    // True if `augury` has been replaced by the stored state. Unless forced, a credential that is
-    // good for a while is not renewed.
-    bool renewCredential(zxaccount::AuguryState &augury, bool force) const;
-
     const zxaccount::Config &config() const { return m_config; }
     bool offerNotice() { return !m_noticeOffered.exchange(true); } // true for the first caller
 
@@ -51,6 +42,13 @@ private:
                                    const ForwardOptions &options);
     UpstreamResponse exchangeWithRepeats(Operation &operation, const ForwardOptions &options,
                                          zxaccount::AuguryState &augury);
+    // Sends the operation as the next of the chain, after settling one that was left pending.
+    // Of the options only `cancellation` and `on_message` count; a recovery needs neither.
+    UpstreamResponse exchange(Operation &operation, const ForwardOptions &options,
+                              const zxaccount::AuguryState &expected);
+    // True if `augury` has been replaced by the stored state. Unless forced, a credential that is
+    // good for a while is not renewed.
+    bool renewCredential(zxaccount::AuguryState &augury, bool force) const;
 
     const zxaccount::Config m_config;
     zxaccount::AccountStore m_store;

@@ -30,7 +30,6 @@ constexpr Refusal
     notAdmitted      {"admission_unavailable",  "Augury admission could not be completed. Retry to recover the pending request."},
     cancelled        {"cancelled",              "Augury request cancelled."},
     noSigner         {"signer_unavailable",     "Augury installation key is unavailable. Open Zentrix Editor."},
-    noResponse       {"execution_unavailable",  "Augury response is unavailable."},
     pendingUnsaved   {"storage_unavailable",    "Augury recovery state could not be saved."},
     challengeUnsaved {"storage_unavailable",    "Augury challenge could not be saved."},
     nonceUnsaved     {"storage_unavailable",    "Augury proof challenge could not be saved."},

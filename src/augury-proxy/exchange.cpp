@@ -49,7 +49,6 @@ private:
     void repeatEarlyCancel();
     bool filterMessage(const std::string &text);
     bool asksForNewNonce(const UpstreamResponse &response) const;
-    UpstreamResponse admitted(UpstreamResponse response) const;
     UpstreamResponse refused(UpstreamResponse response);
 
     bool keepNonce(const Headers &headers);
@@ -76,8 +75,6 @@ UpstreamResponse Client::exchange(Operation &operation, const ForwardOptions &op
                                   const AuguryState &expected)
 {
     operation.admitted = false;
-    if (operation.id.isEmpty())
-        operation.id = randomToken();
     return Exchange(*this, operation, options).run(expected);
 }
 
@@ -109,7 +106,7 @@ Client::Exchange::Step Client::Exchange::lockAndLoad(const AuguryState &expected
         return failed(makeSignInReply(m_client, m_request));
     if (!isSameContext(*stored, expected))
         return refuse(refusal::staleRequest);
-    if (!hasToken(*stored) || secondsUntilExpiry(*stored) <= 0)
+    if (secondsUntilExpiry(*stored) <= 0) // also where the service has taken the token back
         return refuse(refusal::expired);
     m_augury = *stored;
     return {};
@@ -154,11 +151,14 @@ UpstreamResponse Client::Exchange::attemptAdmission()
     for (int attempt = 0; attempt < maxAttempts && !m_window.hasExpired(); ++attempt) {
         if (m_options.is_cancelled())
             return makeFailure(refusal::cancelled);
-        const auto response = fetchNonce().and_then([this] { return sendSigned(); });
+        auto response = fetchNonce().and_then([this] { return sendSigned(); });
         if (!response)
             return response.error();
-        if (m_operation.admitted)
-            return admitted(*response);
+        if (m_operation.admitted) {
+            if (m_executionStatus)
+                response->messages.push_back(*m_executionStatus);
+            return *response;
+        }
         if (!asksForNewNonce(*response))
             return refused(*response);
         if (const Step saved = saveNonce(refusal::nonceUnsaved); !saved)
@@ -256,7 +256,7 @@ bool Client::Exchange::filterMessage(const std::string &text)
     if (!message || !isAuguryContextCurrent(m_client.m_config, m_augury))
         return false;
     if (!isExecutionStatus(*message))
-        return !m_options.on_message || m_options.on_message(text);
+        return m_options.on_message(text);
     m_executionStatus = text;
     return true;
 }
@@ -266,16 +266,6 @@ bool Client::Exchange::asksForNewNonce(const UpstreamResponse &response) const
     return response.http_status == 401 &&
            (isBase64Url32(m_offeredNonce) ||
             parseAnswer(response.body).value_or(QJsonObject()).value("error") == "use_dpop_nonce");
-}
-
-UpstreamResponse Client::Exchange::admitted(UpstreamResponse response) const
-{
-    if (m_executionStatus)
-        response.messages.push_back(*m_executionStatus);
-    if (!m_operation.isRecovery && !m_options.on_message && response.ok &&
-        response.messages.empty())
-        return makeFailure(refusal::noResponse);
-    return response;
 }
 
 UpstreamResponse Client::Exchange::refused(UpstreamResponse response)

@@ -19,8 +19,6 @@ std::optional<AuguryState> reload(const Account &account, const AuguryState &aug
     return *stored;
 }
 
-bool hasToken(const AuguryState &augury) { return !augury.state["token"].toString().isEmpty(); }
-
 UpstreamResponse post(const mcp_stdio_http::UpstreamOptions &service, const std::string &body,
                       const ForwardOptions &options)
 {

@@ -30,8 +30,6 @@ bool isSameContext(const zxaccount::AuguryState &one, const zxaccount::AugurySta
 std::optional<zxaccount::AuguryState> reload(const Account &account,
                                              const zxaccount::AuguryState &augury);
 
-bool hasToken(const zxaccount::AuguryState &augury);
-
 UpstreamResponse post(const mcp_stdio_http::UpstreamOptions &service, const std::string &body,
                       const ForwardOptions &options);
 std::optional<QJsonObject> parseAnswer(const std::string &text);
