@@ -9,7 +9,6 @@ namespace {
 using namespace zxaccount;
 
 constexpr int maxAdmissions = 256;
-constexpr qint64 maxPosition = (qint64(1) << 53) - 1;
 
 qint64 headPosition(const AuguryState &augury) { return wholePart(augury.state["position"]); }
 
@@ -45,8 +44,7 @@ std::optional<QString> successorIn(const mcp_stdio_http::Headers &headers,
 {
     const QString successor = uniqueHeaderValue(headers, "Zentrix-Chain-Next");
     const qint64 position = uniqueHeaderValue(headers, "Zentrix-Chain-Position").toLongLong();
-    if (!isBase64Url32(successor) || position < 1 || position > maxPosition ||
-        position != record.position ||
+    if (!isBase64Url32(successor) || position != record.position ||
         uniqueHeaderValue(headers, "Zentrix-Operation-Id") != record.operation)
         return {};
     return successor;

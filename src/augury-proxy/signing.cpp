@@ -18,15 +18,13 @@ OperationRecord OperationRecord::fromJson(const QJsonValue &stored)
 
 QJsonObject OperationRecord::toJson() const
 {
-    QJsonObject stored{
+    return {
         {"operation",      operation     },
+        {"predecessor",    predecessor   },
         {"digest",         digest        },
         {"position",       position      },
         {"replacementFor", replacementFor},
     };
-    if (!predecessor.isEmpty())
-        stored["predecessor"] = predecessor;
-    return stored;
 }
 
 QJsonObject makeDpopClaims(const Config &config, const AuguryState &augury,
@@ -43,9 +41,8 @@ QJsonObject makeDpopClaims(const Config &config, const AuguryState &augury,
         {"operation_id",    record.operation                                   },
         {"body_hash",       digestOf(body)                                     },
         {"recovery",        purpose == Purpose::Recovery                       },
+        {"nonce",           augury.state["nonce"]                              }, // if there is one
     };
-    if (augury.state.contains("nonce"))
-        claims["nonce"] = augury.state["nonce"];
     if (purpose != Purpose::Call)
         claims["original_body_hash"] = record.digest;
     if (purpose == Purpose::Cancel)
