@@ -30,7 +30,6 @@ public:
         m_clock.start();
         m_ticker.callOnTimeout(this, &DialogLaunchWaiter::check);
         m_ticker.start(checkIntervalMs);
-        QTimer::singleShot(0, this, &DialogLaunchWaiter::check);
     }
 
 private:
@@ -49,8 +48,6 @@ private:
 
     void check()
     {
-        if (!m_ticker.isActive())
-            return;
         if (m_context.isStale() || !m_dialog || !m_dialog->isVisible()) {
             giveUp(Result::Cancelled);
         } else if (isShown()) {
