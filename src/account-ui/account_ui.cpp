@@ -44,7 +44,6 @@ AccountUi::AccountUi(QMainWindow &window, QToolBar &toolBar, QAction &before)
     m_signInButton->setText(tr("Sign In"));
     m_signInButton->setToolButtonStyle(Qt::ToolButtonTextOnly);
     m_signInTool->setObjectName("actionAccountSignIn");
-    m_signInTool->setVisible(false);
 
     m_status->setObjectName("zentrixAccountStatus");
     m_status->setAccessibleName(tr("Vornik Account status"));
