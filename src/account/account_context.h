@@ -4,8 +4,8 @@
 
 namespace zxaccount {
 
-// The stored account as it was read. It can be saved only while the database still has both
-// counters.
+// The stored account as it was read. It can be saved only while the counters in the database are
+// still the same.
 struct AccountContext {
     qint64 generation = 0; // grows whenever the account is invalidated or reset
     qint64 revision = 0;   // grows with every write

@@ -12,8 +12,8 @@
 namespace zxaccount {
 
 // What a program can do with the user's account. Every operation blocks on the keyring or the
-// network, so none belongs on the GUI thread. Those that write fail with "account_busy" while
-// another one runs, in whatever program.
+// network, so none belongs on the GUI thread. An operation that writes fails with "account_busy"
+// while another one does so, in whatever program.
 class Client
 {
 public:
