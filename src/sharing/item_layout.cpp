@@ -7,8 +7,6 @@
 #include <QFontMetricsF>
 #include <QRegularExpression>
 
-#include <cmath>
-
 using namespace presetgarden;
 
 namespace {

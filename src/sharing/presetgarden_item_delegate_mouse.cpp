@@ -12,11 +12,7 @@
 #include <QListView>
 #include <QMouseEvent>
 
-namespace {
-
 using Model = PresetgardenModel;
-
-} // namespace
 
 bool PresetgardenItemDelegate::eventFilter(QObject *, QEvent *event)
 {
