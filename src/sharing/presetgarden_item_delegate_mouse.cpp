@@ -39,8 +39,8 @@ const TagChip *PresetgardenItemDelegate::chipAt(const QPoint &position) const
     const QModelIndex index = m_view.indexAt(position);
     if (!index.isValid() || Model::rowType(index) != Model::TYPE_ITEM)
         return nullptr;
-    const QPoint onCard = position - m_view.visualRect(index).topLeft();
-    return layoutItem(index, m_view.viewport()->width()).chipAt(onCard);
+    const QPoint onItem = position - m_view.visualRect(index).topLeft();
+    return layoutItem(index, m_view.viewport()->width()).chipAt(onItem);
 }
 
 bool PresetgardenItemDelegate::onPress(const QMouseEvent &event)

@@ -228,7 +228,7 @@ private slots:
         QTEST(modifiedText(patch), "text");
     }
 
-    void boundsWordsOfCard()
+    void boundsWordsOfItem()
     {
         Patch patch;
         patch.title = "One<br>two <p>three";
