@@ -276,7 +276,7 @@ private:
                           EditLosses &losses);
     void shiftPersistentColumns(int row, int from, int delta, int removedColumn = -1);
     void movePersistentIndex(Cell from, Cell to);
-    void dropStalePersistentIndexes();
+    void movePersistentIndexes(const MidiPipelineTableModel &former);
     void refreshPortCells(PortDir direction, int port);
     void sendCommentsToDevice();
 

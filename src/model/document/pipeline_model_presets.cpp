@@ -47,6 +47,21 @@ bool haveSameRecords(const HeapPipes &store, const HeapPipes &other)
            allMappings(store) == allMappings(other);
 }
 
+// The row that the comment has in another preset; -1 if it has gone. Comments can be equal: then as
+// many of them stand above it as before.
+int findComment(const MidiPipelineTableModel &table, const MidiPipelineTableModel &former, int row)
+{
+    const QString text = former.getComment(row);
+    int above = 0;
+    for (int other = 0; other < row; ++other)
+        above += former.getComment(other) == text;
+    for (int other = 0; other < table.getRowCount(); ++other) {
+        if (table.getComment(other) == text && above-- == 0)
+            return other;
+    }
+    return -1;
+}
+
 } // namespace
 
 Result<EditLosses> PipelineModel::insertPreset(const PipelineModel &source,
@@ -118,12 +133,17 @@ PresetContent PipelineModel::content() const
 void PipelineModel::load(const PresetContent &preset)
 {
     emit layoutAboutToBeChanged();
+    HeapPipes store(m_store);
+    keepNumbers(store, preset.store);
+    MidiPipelineTableModel former;
+    former.attach(store, store);
+    former.setAnnotations(getAnnotations());
     beginUpdate();
     exchangePreset(m_store, preset.store);
     m_portNames = preset.portNames;
     m_table.setAnnotations(preset.comments);
     m_store.endUpdate();
-    dropStalePersistentIndexes();
+    movePersistentIndexes(former);
     emit layoutChanged();
     sendCommentsToDevice();
     replaceDescription(preset.description);
@@ -138,12 +158,22 @@ void PipelineModel::replacePreset(const PresetContent &preset)
     applyPortNames(PresetNames, preset.portNames[PresetNames]);
 }
 
-// Invalidates the indexes of cells that the new preset does not have.
-void PipelineModel::dropStalePersistentIndexes()
+// Persistent indexes follow the pipes and comments that stay, and a free place the pipe before it.
+// In `former`, a pipe has the number that it has now.
+void PipelineModel::movePersistentIndexes(const MidiPipelineTableModel &former)
 {
-    const QModelIndexList persistent = persistentIndexList();
-    for (const QModelIndex &old : persistent) {
-        if (!hasIndex(old.row(), old.column()))
-            changePersistentIndex(old, {});
+    const QModelIndexList before = persistentIndexList();
+    QModelIndexList after;
+    for (const QModelIndex &old : before) {
+        Cell cell{old.row(), old.column()};
+        if (former.getRowType(cell.row) == MidiPipelineTableModel::CommentRow) {
+            cell.row = findComment(m_table, former, cell.row);
+        } else if (former.getRowType(cell.row) == MidiPipelineTableModel::PipelineRow) {
+            const int column = std::min(cell.column, former.getColumnCount(cell.row) - 1);
+            const Cell pipe = m_table.findPipe(former.getPipeIdAt({cell.row, column}));
+            cell = {pipe.row, pipe.column + cell.column - column};
+        }
+        after << index(cell);
     }
+    changePersistentIndexList(before, after);
 }

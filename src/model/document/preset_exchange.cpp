@@ -20,6 +20,7 @@ Chain chainOf(const MidiPipes &pipes, pipe_id_t first)
     return chain;
 }
 
+// In the order of the rows, in which equal pipelines are told apart.
 std::vector<Chain> chainsOf(const MidiPipes &pipes)
 {
     std::vector<Chain> chains;
@@ -27,6 +28,9 @@ std::vector<Chain> chainsOf(const MidiPipes &pipes)
         if (pipe_is_generator(pipes.pipe(static_cast<pipe_id_t>(id))))
             chains.push_back(chainOf(pipes, static_cast<pipe_id_t>(id)));
     }
+    std::ranges::stable_sort(chains, {}, [&pipes](const Chain &chain) {
+        return generator_get_order(pipes.pipe(chain.front()));
+    });
     return chains;
 }
 

@@ -78,6 +78,8 @@ private slots:
     void removesWhatIsSelected();
     void movesByKeys();
     void followsTheDocument();
+    void followsIntoAReplacedPreset_data();
+    void followsIntoAReplacedPreset();
     void showsWhatIsMapped();
     void buildsAPipelineFromThePalette();
     void saysWhyAPipeIsRefused();
@@ -169,6 +171,47 @@ void PipelineViewTest::followsTheDocument()
     QVERIFY(selected.isEmpty());
     preset.view.setDocument(nullptr);
     QVERIFY(!selected.takeLast().first().toModelIndex().isValid());
+}
+
+void PipelineViewTest::followsIntoAReplacedPreset_data()
+{
+    QTest::addColumn<QPoint>("selected"); // column, row
+    QTest::addColumn<QStringList>("patched");
+    QTest::addColumn<QStringList>("left"); // after Delete
+    const QString same = "Input > Transpose > Chance", other = "Clock > Output";
+    const QPoint comment(0, 1), pipe(1, 3), freePlace(3, 3);
+    const auto newRow = [](const char *name, const QPoint &selected, const QStringList &patched,
+                           const QStringList &left) {
+        QTest::newRow(name) << selected << patched << left;
+    };
+    newRow("row above", pipe, {other, "# A", "# A", same, same},
+           {other, "# A", "# A", same, "Input > Chance"});
+    newRow("row above gone", pipe, {"# A", same, same}, {"# A", same, "Input > Chance"});
+    newRow("pipe before it", pipe, {"# A", "# A", same, "Input > Filter > Transpose > Chance"},
+           {"# A", "# A", same, "Input > Filter > Chance"});
+    newRow("pipe gone", pipe, {"# A", "# A", same, "Input > Chance"},
+           {"# A", "# A", same, "Input"});
+    newRow("row above comment", comment, {"# A", other, "# A", same, same},
+           {"# A", other, same, same});
+    newRow("free place", freePlace, {other, "# A", "# A", same, same},
+           {other, "# A", "# A", same, same});
+}
+
+void PipelineViewTest::followsIntoAReplacedPreset()
+{
+    QFETCH(QPoint, selected);
+    QFETCH(QStringList, patched);
+    ShownPreset preset, other(patched);
+    // From below, so that the pipes are not numbered like those of the other preset.
+    for (const char *const row :
+         {"Input > Transpose > Chance", "Input > Transpose > Chance", "# A", "# A"})
+        addRows(preset.document, {row});
+    preset.click(selected.y(), selected.x());
+    preset.document.changePreset(other.document.content(), PipelineModel::Sameness::AsFile);
+    preset.undo.undo();
+    preset.undo.redo();
+    preset.press(Qt::Key_Delete);
+    QTEST(preset.rows(), "left");
 }
 
 void PipelineViewTest::showsWhatIsMapped()
