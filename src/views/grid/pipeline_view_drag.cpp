@@ -105,8 +105,8 @@ void PipelineView::dragMoveEvent(QDragMoveEvent *event)
     if (!event->source() && event->possibleActions() & Qt::MoveAction)
         event->setDropAction(Qt::MoveAction);
     const QModelIndex target = nearestCell(event->pos());
-    const bool accepts = m_document && m_document->canDropMimeData(
-                                           event->mimeData(), event->dropAction(), -1, -1, target);
+    const bool accepts =
+        m_document->canDropMimeData(event->mimeData(), event->dropAction(), -1, -1, target);
     event->setAccepted(accepts);
     showDropBar(accepts ? dropBar(*event, target) : QRect());
     const bool isNewRow = target.row() == m_document->table().getRowCount();
