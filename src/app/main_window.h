@@ -13,7 +13,6 @@
 #include <QMainWindow>
 
 #include <chrono>
-#include <functional>
 
 class AccountUi;
 class ChoiceMenu;

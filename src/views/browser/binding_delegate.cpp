@@ -3,7 +3,6 @@
 #include "base/highlight_colors.h"
 #include "views/browser/parameter_picker_model.h"
 
-#include <QApplication>
 #include <QListView>
 #include <QMouseEvent>
 #include <QPainter>

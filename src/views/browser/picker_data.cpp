@@ -1,7 +1,7 @@
 #include "views/browser/picker_data.h"
 
 #include "base/search_fold.h"
-#include "engine/kinds/cc_pipes.h"
+#include "engine/kinds/cc_value_settings.h"
 #include "model/i_parameter_catalog.h"
 
 #include <QCoreApplication>

@@ -2,8 +2,6 @@
 
 #include "model/pipes/kind_table.h"
 
-#include <QCoreApplication>
-
 #include <algorithm>
 
 std::span<const PipeGroup> pipeGroups()
