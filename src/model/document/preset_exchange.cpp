@@ -20,7 +20,7 @@ Chain chainOf(const MidiPipes &pipes, pipe_id_t first)
     return chain;
 }
 
-// In the order of the rows, in which equal pipelines are told apart.
+// In the order of the rows.
 std::vector<Chain> chainsOf(const MidiPipes &pipes)
 {
     std::vector<Chain> chains;
@@ -60,6 +60,7 @@ struct Match {
     pipe_id_t first, presentFirst;
     int score;
     std::vector<std::pair<pipe_id_t, pipe_id_t>> pipes = {}; // in the order of both
+    int distance = 0; // in rows, from the beginning or the end: it tells equal pipelines apart
 };
 
 Match matchOf(const MidiPipes &preset, const Chain &chain, const MidiPipes &present,
@@ -122,12 +123,19 @@ using PipeNumbers = std::array<pipe_id_t, MidiPipes::maxSlots>; // the new one o
 PipeNumbers numberPipes(const MidiPipes &preset, const MidiPipes &present)
 {
     std::vector<Match> matches;
-    const std::vector<Chain> presentChains = chainsOf(present);
-    for (const Chain &chain : chainsOf(preset)) {
-        for (const Chain &other : presentChains)
-            matches.push_back(matchOf(preset, chain, present, other));
+    const std::vector<Chain> chains = chainsOf(preset), presentChains = chainsOf(present);
+    const int rows = static_cast<int>(chains.size());
+    const int presentRows = static_cast<int>(presentChains.size());
+    for (int row = 0; row < rows; ++row) {
+        for (int other = 0; other < presentRows; ++other) {
+            Match &match =
+                matches.emplace_back(matchOf(preset, chains[row], present, presentChains[other]));
+            const int below = row - other;
+            match.distance = std::min(std::abs(below), std::abs(below - (rows - presentRows)));
+        }
     }
-    std::ranges::stable_sort(matches, std::greater(), &Match::score);
+    std::ranges::stable_sort(
+        matches, {}, [](const Match &match) { return std::pair(-match.score, match.distance); });
 
     PipeNumbers numbers{};
     Numbers<pipe_id_t> left(preset.capacity(), [&](int id) {

@@ -189,6 +189,9 @@ void PipelineViewTest::followsIntoAReplacedPreset_data()
     newRow("row above gone", pipe, {"# A", same, same}, {"# A", same, "Input > Chance"});
     newRow("pipe before it", pipe, {"# A", "# A", same, "Input > Filter > Transpose > Chance"},
            {"# A", "# A", same, "Input > Filter > Chance"});
+    newRow("pipe before it, same row below", {1, 2},
+           {"# A", "# A", "Input > Filter > Transpose > Chance", same},
+           {"# A", "# A", "Input > Filter > Chance", same});
     newRow("pipe gone", pipe, {"# A", "# A", same, "Input > Chance"},
            {"# A", "# A", same, "Input"});
     newRow("row above comment", comment, {"# A", other, "# A", same, same},
