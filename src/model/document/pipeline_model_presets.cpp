@@ -133,6 +133,7 @@ PresetContent PipelineModel::content() const
 void PipelineModel::load(const PresetContent &preset)
 {
     emit layoutAboutToBeChanged();
+    // The rows as they are now, with the numbers that their pipes will have.
     HeapPipes store(m_store);
     keepNumbers(store, preset.store);
     MidiPipelineTableModel former;
@@ -159,7 +160,6 @@ void PipelineModel::replacePreset(const PresetContent &preset)
 }
 
 // Persistent indexes follow the pipes and comments that stay, and a free place the pipe before it.
-// In `former`, a pipe has the number that it has now.
 void PipelineModel::movePersistentIndexes(const MidiPipelineTableModel &former)
 {
     const QModelIndexList before = persistentIndexList();

@@ -48,17 +48,19 @@ pipe_t atPlaceOf(pipe_t pipe, const pipe_t &other)
 
 pipe_t withoutPlace(const pipe_t &pipe) { return atPlaceOf(pipe, {}); }
 
+constexpr int sameKind = 1, equalPipes = 3;
+
 int likeness(const pipe_t &pipe, const pipe_t &other)
 {
     if (pipe.kind() != other.kind())
         return 0;
-    return withoutPlace(pipe) == withoutPlace(other) ? 3 : 1;
+    return withoutPlace(pipe) == withoutPlace(other) ? equalPipes : sameKind;
 }
 
 // What a pipeline of the new preset has in common with one of the present preset.
 struct Match {
     pipe_id_t first, presentFirst;
-    int score;
+    int score = 0;
     std::vector<std::pair<pipe_id_t, pipe_id_t>> pipes = {}; // in the order of both
     int distance = 0; // in rows, from the beginning or the end: it tells equal pipelines apart
 };
@@ -87,6 +89,54 @@ Match matchOf(const MidiPipes &preset, const Chain &chain, const MidiPipes &pres
             match.pipes.emplace_back(chain[i++], other[j++]);
     }
     return match;
+}
+
+// Whether pipes have other values and none has moved, even where a row now has those of another.
+bool onlyValuesDiffer(const MidiPipes &preset, const std::vector<Chain> &chains,
+                      const MidiPipes &present, const std::vector<Chain> &presentChains)
+{
+    const auto areAlike = [&](const Chain &chain, const Chain &other, int least) {
+        return std::ranges::equal(chain, other, [&](pipe_id_t id, pipe_id_t otherId) {
+            return likeness(preset.pipe(id), present.pipe(otherId)) >= least;
+        });
+    };
+    const auto haveSameKinds = [&](const Chain &chain, const Chain &other) {
+        return areAlike(chain, other, sameKind);
+    };
+    const auto isKnown = [&](const Chain &chain) {
+        return std::ranges::any_of(
+            presentChains, [&](const Chain &other) { return areAlike(chain, other, equalPipes); });
+    };
+    return std::ranges::equal(chains, presentChains, haveSameKinds) &&
+           !std::ranges::all_of(chains, isKnown);
+}
+
+// The best matches come first.
+std::vector<Match> matchPipelines(const MidiPipes &preset, const MidiPipes &present)
+{
+    std::vector<Match> matches;
+    const std::vector<Chain> chains = chainsOf(preset), presentChains = chainsOf(present);
+    if (onlyValuesDiffer(preset, chains, present, presentChains)) {
+        for (std::size_t row = 0; row < chains.size(); ++row) {
+            Match &match = matches.emplace_back(chains[row].front(), presentChains[row].front());
+            for (std::size_t i = 0; i < chains[row].size(); ++i)
+                match.pipes.emplace_back(chains[row][i], presentChains[row][i]);
+        }
+        return matches;
+    }
+    const int rows = static_cast<int>(chains.size());
+    const int presentRows = static_cast<int>(presentChains.size());
+    for (int row = 0; row < rows; ++row) {
+        for (int other = 0; other < presentRows; ++other) {
+            Match &match =
+                matches.emplace_back(matchOf(preset, chains[row], present, presentChains[other]));
+            const int below = row - other;
+            match.distance = std::min(std::abs(below), std::abs(below - (rows - presentRows)));
+        }
+    }
+    std::ranges::stable_sort(
+        matches, {}, [](const Match &match) { return std::pair(-match.score, match.distance); });
+    return matches;
 }
 
 // Where an old number is not kept, one that is free now comes first: a pipe or mapping must not
@@ -122,27 +172,12 @@ using PipeNumbers = std::array<pipe_id_t, MidiPipes::maxSlots>; // the new one o
 
 PipeNumbers numberPipes(const MidiPipes &preset, const MidiPipes &present)
 {
-    std::vector<Match> matches;
-    const std::vector<Chain> chains = chainsOf(preset), presentChains = chainsOf(present);
-    const int rows = static_cast<int>(chains.size());
-    const int presentRows = static_cast<int>(presentChains.size());
-    for (int row = 0; row < rows; ++row) {
-        for (int other = 0; other < presentRows; ++other) {
-            Match &match =
-                matches.emplace_back(matchOf(preset, chains[row], present, presentChains[other]));
-            const int below = row - other;
-            match.distance = std::min(std::abs(below), std::abs(below - (rows - presentRows)));
-        }
-    }
-    std::ranges::stable_sort(
-        matches, {}, [](const Match &match) { return std::pair(-match.score, match.distance); });
-
     PipeNumbers numbers{};
     Numbers<pipe_id_t> left(preset.capacity(), [&](int id) {
         return !present.isValidId(id) || present.pipe(static_cast<pipe_id_t>(id)).kind() == 0;
     });
     std::set<pipe_id_t> matched, presentMatched;
-    for (const Match &match : matches) {
+    for (const Match &match : matchPipelines(preset, present)) {
         if (matched.contains(match.first) || presentMatched.contains(match.presentFirst))
             continue;
         matched.insert(match.first);

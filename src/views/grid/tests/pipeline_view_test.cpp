@@ -80,6 +80,7 @@ private slots:
     void followsTheDocument();
     void followsIntoAReplacedPreset_data();
     void followsIntoAReplacedPreset();
+    void staysWhereOnlyValuesChange();
     void showsWhatIsMapped();
     void buildsAPipelineFromThePalette();
     void saysWhyAPipeIsRefused();
@@ -215,6 +216,23 @@ void PipelineViewTest::followsIntoAReplacedPreset()
     preset.undo.redo();
     preset.press(Qt::Key_Delete);
     QTEST(preset.rows(), "left");
+}
+
+// Each row gets the values that the next one had.
+void PipelineViewTest::staysWhereOnlyValuesChange()
+{
+    ShownPreset preset({"Input > Transpose", "Input > Transpose"});
+    constexpr ParamIndex semitones = 1;
+    const auto patch = [&preset](int first, int second) {
+        PresetContent patched = preset.document.content();
+        patched.store.setParam(2, semitones, first);
+        patched.store.setParam(4, semitones, second);
+        preset.document.changePreset(patched, PipelineModel::Sameness::AsFile);
+    };
+    patch(0, 12);
+    preset.click(0, 1);
+    patch(12, 24);
+    QCOMPARE(preset.view.currentIndex(), preset.document.index(0, 1));
 }
 
 void PipelineViewTest::showsWhatIsMapped()
