@@ -3,6 +3,7 @@
 #include "base/finish_editing.h"
 #include "base/pages.h"
 #include "catalog/parameter_catalog.h"
+#include "engine/kind_params.h"
 #include "engine/pipe_kind.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/kind_table.h"
@@ -45,6 +46,7 @@ private slots:
     void valueThatChangesMoreHasNoPreviews_data();
     void valueThatChangesMoreHasNoPreviews();
     void leavingTheEditorIsFinal();
+    void keepsAValueThatIsReadOtherwiseMeanwhile();
     void hintsAtRanges();
     void takesControllersFromTheBrowser();
     void namedValueFollowsItsCell();
@@ -287,6 +289,22 @@ void ParamDelegateTest::leavingTheEditorIsFinal()
     m_view->setFocus();
     QTRY_VERIFY(!editor);
     QCOMPARE(m_undo->count(), 1);
+}
+
+// A controller that drives "Sync to BPM" turns the chosen division into a number of hertz.
+void ParamDelegateTest::keepsAValueThatIsReadOtherwiseMeanwhile()
+{
+    pipe_t lfo = *pipeFromTypeName("CC LFO");
+    pipe_set_param(lfo, lfo_param::syncToBPM, true);
+    pipe_set_param(lfo, lfo_param::rate, 96);
+    show(lfo);
+    const QPointer<QComboBox> division = open<QComboBox>(lfo_param::rate);
+    QVERIFY(division);
+    m_document->modifyPipeLive(m_model->pipeIndex(), {{lfo_param::syncToBPM, false}});
+    m_view->setFocus();
+    QTRY_VERIFY(!division);
+    QCOMPARE(stored(lfo_param::rate), 96);
+    QCOMPARE(m_undo->count(), 0);
 }
 
 void ParamDelegateTest::hintsAtRanges()
