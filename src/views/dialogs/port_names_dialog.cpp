@@ -6,7 +6,6 @@
 
 #include <QGridLayout>
 #include <QKeyEvent>
-#include <QPushButton>
 #include <QRegularExpression>
 #include <QTimer>
 
@@ -79,13 +78,6 @@ void PortNamesDialog::layOut()
     auto *const layout = new QVBoxLayout(this);
     layout->addLayout(grid);
     layout->addLayout(layOutEnd(*this, m_status, "btnOK"));
-
-    // Never shown: nothing depends on it.
-    auto *const clearDefaults = new QPushButton(tr("Clea&r Defaults..."), this);
-    clearDefaults->setObjectName("btnClearDefaults");
-    clearDefaults->setCheckable(true);
-    clearDefaults->setEnabled(false);
-    clearDefaults->hide();
 
     if (m_set == DeviceNames)
         hideVirtualPorts();
