@@ -60,7 +60,7 @@ void drawCurve(QPainter &painter, const PreviewGraph &graph, const QRectF &plot,
 
 } // namespace
 
-PipePreview::PipePreview(const pipe_t &pipe, QWidget *parent) : QWidget(parent), m_pipe(pipe)
+PipePreview::PipePreview(const pipe_t &pipe) : m_pipe(pipe)
 {
     setAttribute(Qt::WA_OpaquePaintEvent);
     reset();
@@ -94,13 +94,13 @@ void PipePreview::paintEvent(QPaintEvent *)
     drawTexts(painter, graph, plot);
 }
 
-PipePreview *createPipePreview(const pipe_t &pipe, QWidget *parent)
+PipePreview *createPipePreview(const pipe_t &pipe)
 {
     switch (pipe.kind()) {
     case kind::lfoSource:
     case kind::lfoModifier:
     case kind::equalizer:
-        return new PipePreview(pipe, parent);
+        return new PipePreview(pipe);
     default:
         return nullptr;
     }

@@ -9,7 +9,7 @@
 class PipePreview final : public QWidget
 {
 public:
-    PipePreview(const pipe_t &pipe, QWidget *parent);
+    explicit PipePreview(const pipe_t &pipe);
 
     void setPipe(const pipe_t &pipe); // after each change of the record
     void reset();                     // begins again, with other random values
@@ -25,4 +25,4 @@ private:
 };
 
 // Null for the kinds that have no preview.
-PipePreview *createPipePreview(const pipe_t &pipe, QWidget *parent);
+PipePreview *createPipePreview(const pipe_t &pipe);

@@ -210,7 +210,7 @@ void PropertiesPane::resizeEvent(QResizeEvent *event)
 void PropertiesPane::replacePreview()
 {
     removePreview();
-    m_preview = createPipePreview(m_model.record(), nullptr);
+    m_preview = createPipePreview(m_model.record());
     if (!m_preview)
         return;
     m_preview->setMinimumHeight(6 * fontMetrics().height()); // a low pane needs its rows more

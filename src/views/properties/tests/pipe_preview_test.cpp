@@ -164,11 +164,9 @@ void PipePreviewTest::drawsWaveforms()
 
 void PipePreviewTest::randomValuesStayUntilTheReset()
 {
-    PipePreview preview(with(make_lfo_pipe(),
-                             {
-                                 {lfo_param::waveform, lfo::noise}
-    }),
-                        nullptr);
+    PipePreview preview(with(make_lfo_pipe(), {
+                                                  {lfo_param::waveform, lfo::noise}
+    }));
     preview.resize(300, 200);
     const QImage first = preview.grab().toImage();
     QCOMPARE(preview.grab().toImage(), first);
