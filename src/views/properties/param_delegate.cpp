@@ -132,9 +132,9 @@ bool ParamDelegate::helpEvent(QHelpEvent *event, QAbstractItemView *view,
     const auto button = paramButtonAt(event->pos(), index, *view);
     if (event->type() != QEvent::ToolTip || !button || button->operation == NoMappingOp)
         return QStyledItemDelegate::helpEvent(event, view, option, index);
-    const bool isSecond = button->operation == AddMapping || button->operation == EditMapping;
     if (showTooltipsEnabled())
-        QToolTip::showText(event->globalPos(), model().mappingButtonToolTip(index, isSecond), view);
+        QToolTip::showText(event->globalPos(), model().mappingButtonToolTip(button->operation),
+                           view);
     return true;
 }
 

@@ -62,8 +62,7 @@ public:
     Result<> applyLearnedMapping(MidiMappings::param_info_t mapping);
     void stopMapping();
     void unmapRow(const QModelIndex &index);
-    // The tool tip of a button in the map column: 0 is the first.
-    QString mappingButtonToolTip(const QModelIndex &index, int button) const;
+    QString mappingButtonToolTip(property::MappingOp operation) const;
 
 public slots:
     void onSyncStatusChanged(DeviceStatus status);

@@ -12,13 +12,14 @@ bool PipeModel::isMappingAvailable() const
     return isConnected && m_document && !m_document->getMappings().isFull();
 }
 
-QString PipeModel::mappingButtonToolTip(const QModelIndex &index, int button) const
+QString PipeModel::mappingButtonToolTip(MappingOp operation) const
 {
-    const bool isMapping = item(index).mapping();
-    if (button == 1)
-        return isMapping ? tr("Edit.") : tr("Add mapping manually.");
-    if (isMapping)
+    if (operation == RemoveMapping)
         return tr("Unmap.");
+    if (operation == AddMapping)
+        return tr("Add mapping manually.");
+    if (operation == EditMapping)
+        return tr("Edit.");
     return isMappingAvailable() ? tr("MIDI Learn.")
                                 : tr("Connect to Zentrix for MIDI Learn-based mapping.");
 }
