@@ -90,9 +90,7 @@ void DescriptionPane::storeText()
 {
     if (!hasUnstoredText())
         return;
-    QString text = m_edit->toPlainText();
-    StringLengthInBytesValidator(descriptionByteLimit).fixup(text);
-    m_document.setDescription(text);
+    m_document.setDescription(truncateUtf8(m_edit->toPlainText(), descriptionByteLimit));
     showDescription(); // what was cut off, too
 }
 
