@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr int devicePortCount = 8;                                 // MIDI A to D, USB A to D
 constexpr quint8 presetChangeOff = 0x80, startsWithPreset1 = 0x01; // bits
 
 // The labels of all groups are equally wide.
@@ -112,7 +111,7 @@ QLayout *TheButtonConfigDialog::layOutOutputPorts()
     auto *const layout = new QGridLayout;
     m_outputPorts = new QButtonGroup(this);
     m_outputPorts->setExclusive(false);
-    for (int port = 0; port < devicePortCount; ++port) {
+    for (int port = 0; port < firstVirtualPort; ++port) {
         auto *const box = new QCheckBox(defaultPortName(port));
         box->setObjectName(box->text().replace(' ', '_'));
         m_outputPorts->addButton(box, port);
@@ -125,7 +124,7 @@ QWidget *TheButtonConfigDialog::layOutPresetChange()
 {
     m_inputPort = new QComboBox;
     m_inputPort->addItem(tr("Disabled"));
-    for (int port = 0; port < devicePortCount; ++port)
+    for (int port = 0; port < firstVirtualPort; ++port)
         m_inputPort->addItem(defaultPortName(port));
     m_inputChannel = new QSpinBox;
     m_inputChannel->setRange(1, 16);
@@ -176,7 +175,7 @@ void TheButtonConfigDialog::showSettings()
     enableMessage(mode == custom);
     connect(custom, &QAbstractButton::toggled, this, enableMessage);
 
-    for (int port = 0; port < devicePortCount; ++port)
+    for (int port = 0; port < firstVirtualPort; ++port)
         m_outputPorts->button(port)->setChecked(m_device.buttonMask >> port & 1);
     connect(m_hexData, &QLineEdit::textChanged, this, &TheButtonConfigDialog::showBytesRemaining);
     m_hexData->setText(m_device.customButtonMessage.toHex(' '));
@@ -196,7 +195,7 @@ DeviceState TheButtonConfigDialog::settings() const
     DeviceState device = m_device;
     device.buttonMode = static_cast<BoxComButtonMode>(m_modes->checkedId());
     device.buttonMask = 0;
-    for (int port = 0; port < devicePortCount; ++port)
+    for (int port = 0; port < firstVirtualPort; ++port)
         device.buttonMask |= m_outputPorts->button(port)->isChecked() << port;
     device.customButtonMessage = parseHexBytes(m_hexData->text());
     // "Disabled" becomes port 15, and so sets the bit that turns it off.
