@@ -33,7 +33,7 @@ void addField(QFormLayout &form, const QString &label, QWidget *field, const cha
 // Spaces between the digits do not count.
 QByteArray digitsOf(const QString &text) { return QString(text).remove(' ').toLower().toLatin1(); }
 
-// Of "F0 7E 7F F7"; empty when the text is no such message.
+// The bytes of "F0 7E 7F F7"; empty when the text is no such message.
 QByteArray parseHexBytes(const QString &text)
 {
     const QByteArray digits = digitsOf(text), bytes = QByteArray::fromHex(digits);

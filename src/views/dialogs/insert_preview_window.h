@@ -47,7 +47,7 @@ private:
     const std::shared_ptr<EditedPreset> m_preset;
     const PipelineModel &m_open;
     const int m_freePipes, m_freeMappings;
-    const bool m_mergesDefaultNames;          // a merge is about those of the device as well
+    const bool m_mergesDefaultNames;          // a merge is about default names as well
     std::optional<PortNameChoices> m_choices; // of the last merge
     const bool m_isShared;                    // the preset comes from the sharing service
     struct {

@@ -13,7 +13,7 @@ class QWidget;
 // Begins with the name of `port`, as PipeModel::editPortNameRequested counts: outputs from 16 on.
 void editPortNames(PipelineModel &document, QWidget *parent, int port = 0,
                    PortNameSet set = PresetNames);
-// The same for a preset before it is inserted. False when the user cancels.
+// Edits the names of a preset before it is inserted. False when the user cancels.
 bool editInsertedPortNames(PipelineModel &inserted, QWidget *parent, int port);
 // Lets the user choose between the present names and those of another preset.
 void importPortNames(PipelineModel &document, const PresetContent &from, QWidget *parent,
@@ -21,7 +21,7 @@ void importPortNames(PipelineModel &document, const PresetContent &from, QWidget
 
 // Which ports of a merge take the incoming name or a typed one; a bit for each.
 using PortNameChoices = quint64;
-// The same for a preset before it is inserted: `inserted` gets the names that the user chooses.
+// Lets the user choose the names of a preset before it is inserted: `inserted` gets them.
 // Without default names the merge is about what the ports of both presets show. `choices` are those
 // of the last merge, if there was one. False when the user cancels or has nothing to choose.
 bool mergePortNames(const PipelineModel &document, PipelineModel &inserted, bool withDefaultNames,

@@ -18,10 +18,10 @@ struct ParamButton {
 };
 
 bool isClickCell(const QModelIndex &index);
-// Of a cell that takes up `cell` of the view; none in a cell with a check box.
+// The buttons of a cell that takes up `cell` of the view. A cell with a check box has none.
 std::vector<ParamButton> paramButtons(const QModelIndex &index, const QRect &cell,
                                       const QWidget &view);
-// The one under the mouse
+// The button at a place in the viewport
 std::optional<ParamButton> paramButtonAt(const QPoint &position, const QModelIndex &index,
                                          const QAbstractItemView &view);
 void paintClickCell(QPainter &painter, const QStyleOptionViewItem &cell, const QModelIndex &index);

@@ -54,7 +54,8 @@ public:
     QModelIndex pressedIndex() const { return m_pressedIndex; }
     void setPressedIndex(const QModelIndex &index);
 
-    // Mappings. A mapping mode begins with startMapping and ends with one of the other two.
+    // Mappings. A mapping mode begins with startMapping and ends with applyLearnedMapping or
+    // stopMapping.
     QModelIndex mappingIndex() const { return m_mappingIndex; } // the row in mapping mode
     void startMapping(const QModelIndex &index, property::MappingOp operation);
     // What the user entered, or learnedMapping() of what the device heard. Refused when the preset

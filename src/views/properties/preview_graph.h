@@ -17,7 +17,7 @@ struct PreviewGraph {
 
     QString title;
     QString first, last; // the ends of the horizontal axis
-    QString mark;        // a value of the vertical one
+    QString mark;        // a value of the vertical axis
     double markHeight = 0.5;
 };
 

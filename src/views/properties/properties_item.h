@@ -12,7 +12,7 @@ class IPropertiesItem
 public:
     virtual ~IPropertiesItem() = default;
 
-    virtual const IParam *param() const { return nullptr; } // of a mapping: the one it drives
+    virtual const IParam *param() const { return nullptr; } // of a mapping: what it drives
     virtual const MidiMappings::param_info_t *mapping() const { return nullptr; }
     // What a cell shows (Qt::DisplayRole), edits (EditRole) and tells about itself (ToolTipRole).
     virtual QVariant data(const pipe_t &pipe, int column, int role) const = 0;
