@@ -78,11 +78,9 @@ void PipeModel::unmapRow(const QModelIndex &index)
 
 MidiMappings::param_info_t learnedMapping(const midi_event_t &message)
 {
-    constexpr int controlChange = 0xB;
-    const bool isController = message.status() >> 4 == controlChange;
+    const bool isController = message.status() >> 4 == code_index::controlChange;
     ParamMapping mapping;
-    mapping.portAndChannel =
-        static_cast<std::uint8_t>(message.cable() << 4 | (message.status() & 0x0F));
+    mapping.portAndChannel = static_cast<std::uint8_t>(message.cable() << 4 | message.channel());
     mapping.flags =
         ParamMapping::packFlags(isController ? ParamMapping::ControlChange : ParamMapping::NoteOn,
                                 ParamMapping::Scale, false);
