@@ -1,5 +1,6 @@
 #include "views/properties/properties_pane.h"
 
+#include "base/finish_editing.h"
 #include "base/settings.h"
 #include "model/pipes/kind_table.h"
 #include "views/empty_hint.h"
@@ -167,7 +168,10 @@ void PropertiesPane::onPipeShown(bool isAnother)
     m_actions->clear();
     const QStringList actions = m_model.actions();
     for (const QString &label : actions)
-        m_actions->addAction(label, &m_model, [this, label] { m_model.runAction(label); });
+        m_actions->addAction(label, &m_model, [this, label] {
+            finishEditing();
+            m_model.runAction(label);
+        });
     m_actions->setVisible(!actions.isEmpty());
     m_heading->setVisible(m_model.pipeIndex() != 0);
     onPipeChanged();

@@ -29,6 +29,7 @@ private slots:
     void tellsWhatItShows();
     void keepsTheWidthThatTheUserChose();
     void actionsEditThePipe();
+    void actionComesAfterWhatWasTyped();
     void previewsSomeKinds_data();
     void previewsSomeKinds();
 
@@ -157,6 +158,22 @@ void PropertiesPaneTest::actionsEditThePipe()
     QCOMPARE(m_undo.index(), steps + 1);
     m_undo.undo();
     QCOMPARE(m_document.getPipeById(m_id), before);
+}
+
+// A click on a tool bar leaves the focus, and the editor, where it is.
+void PropertiesPaneTest::actionComesAfterWhatWasTyped()
+{
+    constexpr ParamIndex secondEntry = 2;
+    show("Degree to Note");
+    m_undo.clear();
+    QVERIFY(QTest::qWaitForWindowActive(m_pane.get()));
+    m_pane->view().edit(m_pane->model().indexOfParam(secondEntry).siblingAtColumn(ValueColumn));
+    QTest::keyClicks(QApplication::focusWidget(), "D#");
+    auto &actions = *m_pane->findChild<QToolBar *>();
+    QTest::mouseClick(actions.widgetForAction(actions.actions().first()), Qt::LeftButton);
+    QCOMPARE(m_undo.count(), 2);
+    m_undo.undo();
+    QCOMPARE(pipe_get_param(m_document.getPipeById(m_id), secondEntry), 3u);
 }
 
 void PropertiesPaneTest::previewsSomeKinds_data()
