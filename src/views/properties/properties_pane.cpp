@@ -26,6 +26,7 @@ const Setting<QByteArray> previewSection{"previewSection"};
 
 // What a view remembers of its rows, whatever their places are.
 struct ViewState {
+    // No bytes read as zeros: a pipe that is shown first begins at its first parameter.
     explicit ViewState(const QByteArray &bytes)
     {
         QDataStream stream(bytes);
