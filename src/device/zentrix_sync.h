@@ -166,7 +166,6 @@ private:
     friend class ZentrixSynchronizer;
     class FirmwareWriter;
     class MidiControlPause;
-    class MonitorPause;
     class PresetContextResetter;
     class PresetTransfer;
     class PresetReader;

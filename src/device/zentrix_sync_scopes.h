@@ -2,10 +2,6 @@
 
 #include "device/zentrix_sync.h"
 
-#include <QElapsedTimer>
-
-#include <algorithm>
-
 // Shows an animation on the device while it lives.
 class ZentrixSync::ScopedAnimateLeds
 {
@@ -59,28 +55,4 @@ public:
 
 private:
     ZentrixSync &m_sync;
-};
-
-// Stops the poll while a batch of requests runs. The next poll follows within 30 ms of its end.
-class ZentrixSync::MonitorPause
-{
-public:
-    explicit MonitorPause(ZentrixSync &sync)
-        : m_sync(sync), m_remaining(sync.m_monitorTimer.remainingTime())
-    {
-        m_elapsed.start();
-        m_sync.m_monitorTimer.stop();
-    }
-    ~MonitorPause()
-    {
-        const int left = m_remaining - static_cast<int>(m_elapsed.elapsed());
-        if (m_remaining >= 0 && m_sync.isConnected())
-            m_sync.m_monitorTimer.start(std::clamp(left, 1, 30));
-    }
-    Q_DISABLE_COPY_MOVE(MonitorPause)
-
-private:
-    ZentrixSync &m_sync;
-    const int m_remaining; // milliseconds until the next poll; -1: none was due
-    QElapsedTimer m_elapsed;
 };

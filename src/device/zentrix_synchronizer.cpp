@@ -1,6 +1,6 @@
 #include "device/zentrix_synchronizer.h"
 
-#include "device/zentrix_sync_scopes.h"
+#include "device/zentrix_sync.h"
 
 void ZentrixSynchronizer::PipesListener::onPipeChanged(pipe_id_t id, const pipe_t &,
                                                        const pipe_t &after)
@@ -55,14 +55,18 @@ void ZentrixSynchronizer::endUpdate()
 {
     if (--m_depth > 0)
         return;
-    if (m_sync.status() == ZentrixSync::Status::InStep)
+    if (m_sync.status() == ZentrixSync::Status::InStep) {
         sendChanges();
+        // A pipe may come out differently on the device, such as a clock whose tempo is tapped.
+        constexpr int soon = 30;
+        if (m_sync.m_monitorTimer.remainingTime() > soon)
+            m_sync.resumeMonitor(soon);
+    }
     dropChanges();
 }
 
 void ZentrixSynchronizer::sendChanges()
 {
-    const ZentrixSync::MonitorPause pause(m_sync);
     // Taken out first, because every change of status empties the queue.
     const std::vector<Change> changes = std::exchange(m_changes, {});
     if (!changes.empty() && !m_sync.beginEdit())
