@@ -165,12 +165,12 @@ private:
     friend class PresetMark;
     friend class ZentrixSynchronizer;
     class FirmwareWriter;
-    class MidiControlPause;
-    class PresetContextResetter;
     class PresetTransfer;
     class PresetReader;
     class PresetWriter;
-    class ScopedAnimateLeds;
+    class ScopedValue;
+    struct PresetContextResetter;
+    struct ScopedAnimateLeds;
 
     // In milliseconds. The long wait is for requests that write the device's flash memory.
     static constexpr int usualWait = 1000, longWait = 4000;

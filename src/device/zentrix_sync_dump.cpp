@@ -121,7 +121,8 @@ int ZentrixSync::importDump(std::set<int> &failedPresets, std::set<int> &failedM
 
 std::set<int> ZentrixSync::restorePresets(const ZentrixDump &dump)
 {
-    const MidiControlPause pause(*this);
+    // No MIDI may change the pipes of a preset before it is stored.
+    const ScopedValue midiControlBlock(*this, BoxComValue::MidiControlBlock, 1);
     std::set<int> failures;
     for (const int slot : restoringOrder(m_device.presetCount, dump.settings.lastStoredPreset)) {
         if (!restorePreset(dump, slot))

@@ -2,57 +2,38 @@
 
 #include "device/zentrix_sync.h"
 
-// Shows an animation on the device while it lives.
-class ZentrixSync::ScopedAnimateLeds
+// Sets a value on the device while it lives.
+class ZentrixSync::ScopedValue
 {
 public:
-    ScopedAnimateLeds(ZentrixSync &sync, BoxComAnimation animation) : m_sync(sync)
+    ScopedValue(ZentrixSync &sync, BoxComValue id, quint32 value, quint32 usualValue = 0)
+        : m_sync(sync), m_id(id), m_value(value), m_usualValue(usualValue)
     {
-        show(animation);
+        sync.writeValue(id, value);
     }
-    ~ScopedAnimateLeds() { show(BoxComAnimation::None); }
-    Q_DISABLE_COPY_MOVE(ScopedAnimateLeds)
+    ~ScopedValue()
+    {
+        if (m_value != m_usualValue)
+            m_sync.writeValue(m_id, m_usualValue);
+    }
+    Q_DISABLE_COPY_MOVE(ScopedValue)
 
 private:
-    void show(BoxComAnimation animation)
-    {
-        m_sync.writeValue(BoxComValue::LedAnimation, static_cast<quint32>(animation));
-    }
-
     ZentrixSync &m_sync;
+    const BoxComValue m_id;
+    const quint32 m_value, m_usualValue;
+};
+
+// Shows an animation on the device while it lives.
+struct ZentrixSync::ScopedAnimateLeds : ScopedValue {
+    ScopedAnimateLeds(ZentrixSync &sync, BoxComAnimation animation)
+        : ScopedValue(sync, BoxComValue::LedAnimation, static_cast<quint32>(animation))
+    {}
 };
 
 // While it lives, the device reads the blocks of a preset from that slot.
-class ZentrixSync::PresetContextResetter
-{
-public:
-    PresetContextResetter(ZentrixSync &sync, int preset) : m_sync(sync), m_preset(preset)
-    {
-        sync.writeValue(BoxComValue::PresetContext, preset);
-    }
-    ~PresetContextResetter()
-    {
-        if (m_preset != activePreset)
-            m_sync.writeValue(BoxComValue::PresetContext, activePreset);
-    }
-    Q_DISABLE_COPY_MOVE(PresetContextResetter)
-
-private:
-    ZentrixSync &m_sync;
-    const int m_preset;
-};
-
-// While it lives, no MIDI changes the pipes that the device plays.
-class ZentrixSync::MidiControlPause
-{
-public:
-    explicit MidiControlPause(ZentrixSync &sync) : m_sync(sync)
-    {
-        sync.writeValue(BoxComValue::MidiControlBlock, 1);
-    }
-    ~MidiControlPause() { m_sync.writeValue(BoxComValue::MidiControlBlock, 0); }
-    Q_DISABLE_COPY_MOVE(MidiControlPause)
-
-private:
-    ZentrixSync &m_sync;
+struct ZentrixSync::PresetContextResetter : ScopedValue {
+    PresetContextResetter(ZentrixSync &sync, int preset)
+        : ScopedValue(sync, BoxComValue::PresetContext, preset, activePreset)
+    {}
 };
