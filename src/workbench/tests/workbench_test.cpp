@@ -273,13 +273,17 @@ void WorkbenchTest::takesNoFirmwareForLoads_data()
             if (request == request::writePipe(0, {}))
                 emptyBehindComments(memory.live());
         });
+    row("clears behind comments when a preset is read",
+        [=](SimulatedMemory &memory, const BoxComMessage &request) {
+            if (request == request::writeValue(BoxComValue::BatchState, batch_state::reading))
+                emptyBehindComments(memory.live());
+        });
 }
 
 void WorkbenchTest::takesNoFirmwareForLoads()
 {
     QFETCH(const SimulatedDevice::Interference, habit);
     Bench at;
-    QSignalSpy switched(&at.bench, &Workbench::devicePresetSwitched);
     const auto edit = [&at] {
         at.document.mapParameter(transpose, 7, {});
         QVERIFY(at.document.addComment(at.document.index(0, 0), "Second verse", true));
@@ -288,6 +292,8 @@ void WorkbenchTest::takesNoFirmwareForLoads()
     };
     at.zentrix.device.interfere(habit);
     QVERIFY(at.takeOver());
+    QCoreApplication::processEvents(); // The window asks nothing when that has ended in step.
+    QSignalSpy switched(&at.bench, &Workbench::devicePresetSwitched);
     edit();
     QVERIFY(at.bench.deviceStore(1));
     edit();
