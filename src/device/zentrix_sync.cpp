@@ -134,6 +134,7 @@ void ZentrixSync::disconnectPorts()
             port.api->close(port.port);
     }
     m_device = {};
+    m_probeSlots = {};
     resetProbeStream();
     setStatus(Status::Disconnected);
 }

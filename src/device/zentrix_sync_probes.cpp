@@ -15,8 +15,6 @@ ProbeSlot ZentrixSync::probeSlot(int slot) const
 
 bool ZentrixSync::setProbedPipeId(int slot, pipe_id_t pipe)
 {
-    if (!isConnected())
-        m_probeSlots = {};
     if (!isProbeSlot(slot) || !isConnected() || m_device.firmwareVersion < firstWithProbes)
         return false;
     ProbeSlots probes = m_probeSlots;

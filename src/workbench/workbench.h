@@ -113,7 +113,6 @@ private:
     void markUnmodified();
     void finishTakeOver(bool isUnsaved);
     void onDocumentEdited();
-    void onSyncStatusChanged(DeviceStatus status);
     void onSyncErrorOccured(int code, int flashStage);
 
     SerialAPI m_ports;

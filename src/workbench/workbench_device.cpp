@@ -27,7 +27,9 @@ bool hasPlacesFor(const DeviceState &device, const PipelineModel &document)
 
 void Workbench::joinDocumentAndDevice()
 {
-    connect(&m_sync, &ZentrixSync::statusChanged, this, &Workbench::onSyncStatusChanged);
+    connect(&m_sync, &ZentrixSync::statusChanged, this, [this](DeviceStatus status) {
+        m_isLossRecorded &= status == DeviceStatus::Disconnected;
+    });
     connect(&m_sync, &ZentrixSync::errorOccured, this, &Workbench::onSyncErrorOccured);
     // The poll that notices the switch may be part of an edit.
     connect(&m_sync, &ZentrixSync::currentPresetChanged, this, &Workbench::devicePresetSwitched,
@@ -52,17 +54,6 @@ void Workbench::onDocumentEdited()
     // A document that is kept from its device is not in sync with it.
     if (isInStep() && m_document.isSynced() && pipelineModified())
         m_sync.setModified(true);
-}
-
-// Without a link no probe watches. What the probes saw stays to be read.
-void Workbench::onSyncStatusChanged(DeviceStatus status)
-{
-    if (status != DeviceStatus::Disconnected) {
-        m_isLossRecorded = false;
-        return;
-    }
-    for (int slot = 0; slot < probeSlotCount; ++slot)
-        m_sync.setProbedPipeId(slot, 0);
 }
 
 // A lost link may report more than one error, also from the middle of an edit.
