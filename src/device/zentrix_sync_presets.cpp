@@ -18,16 +18,6 @@ enum DownloadError {
     EmptySlot = -7
 };
 
-// The record numbers that one walk along links has come by.
-class Visited
-{
-public:
-    bool isNew(int id) { return m_ids.insert(id).second; }
-
-private:
-    std::set<int> m_ids;
-};
-
 } // namespace
 
 // The requests of one upload or download. Nothing is asked after it was cancelled.
@@ -139,7 +129,7 @@ private:
             return failed<int>(PortHeadNotRead);
         auto [ofList, id] = reply->read<quint8, pipe_id_t>();
         m_preset.setPortHead(list, id);
-        for (Visited visited; id != 0;) {
+        for (std::set<pipe_id_t> visited; id != 0;) {
             const std::optional<pipe_t> pipe = readPipe(id, visited);
             if (!pipe)
                 return failed<int>(PortListNotRead);
@@ -155,7 +145,7 @@ private:
 
     bool readChain(pipe_id_t id)
     {
-        for (Visited visited; id != 0;) {
+        for (std::set<pipe_id_t> visited; id != 0;) {
             const std::optional<pipe_t> pipe = readPipe(id, visited);
             if (!pipe)
                 return false;
@@ -171,9 +161,9 @@ private:
         count();
     }
 
-    std::optional<pipe_t> readPipe(pipe_id_t id, Visited &visited)
+    std::optional<pipe_t> readPipe(pipe_id_t id, std::set<pipe_id_t> &visited)
     {
-        if (!m_preset.isValidId(id) || !visited.isNew(id))
+        if (!m_preset.isValidId(id) || !visited.insert(id).second)
             return {};
         const auto reply = ask(request::readPipe(id));
         return reply ? std::optional(std::get<1>(reply->read<pipe_id_t, pipe_t>())) : std::nullopt;
@@ -187,8 +177,9 @@ private:
         auto [ofSlot, id] = reply->read<quint8, quint16>();
         m_preset.setListHead(slot, id);
         const int capacity = m_preset.MidiMappings::capacity();
-        for (Visited visited; id != 0 && id < capacity;) {
-            const auto entry = visited.isNew(id) ? ask(request::readMapping(id)) : std::nullopt;
+        for (std::set<int> visited; id != 0 && id < capacity;) {
+            const auto entry =
+                visited.insert(id).second ? ask(request::readMapping(id)) : std::nullopt;
             if (!entry)
                 return failed<int>(MappingsNotRead);
             const auto mapping = std::get<1>(entry->read<quint16, ParamMapping>());
