@@ -45,10 +45,8 @@ public:
     std::vector<Batch> feed(const QByteArray &bytes);
     quint32 ticks() const { return m_ticks; }
     void setTicks(quint32 ticks); // as the device's clock shows
-    bool needsTicks() const
-    {
-        return m_needsTicks;
-    } // events were lost: the clock must be read again
+    // Events were lost: the clock must be read again.
+    bool needsTicks() const { return m_needsTicks; }
 
 private:
     void followTicks();
