@@ -78,8 +78,7 @@ public:
     // The active preset, record for record. The link counts as in step afterwards, so the document
     // must get the preset, or the link must end, before anything is edited.
     Result<PresetContent> downloadDevicePreset();
-    void finishDownloadedDocument(); // The document holds what the device plays.
-    Result<> takeDevicePreset();     // all of it: the active preset becomes the open one
+    Result<> takeDevicePreset(); // all of it: the active preset becomes the open one
     // The downloaded preset becomes the open one in an undo step. Nothing is sent. When both are
     // equivalent, the open preset stays that of its file, with what is unsaved in it.
     void adoptDevicePreset(const PresetContent &preset, bool isEquivalent);
@@ -94,7 +93,6 @@ public:
     // Probes
     const ProbedEvents &probedEvents() const { return m_probedEvents; }
     void releaseProbeSlot(int slot); // forgets its events
-    void releaseAllProbeSlots();     // All but the monitor's also stop watching.
 
 signals:
     void presetAboutToBeExchanged();
@@ -111,7 +109,9 @@ private:
     Result<PresetContent> readActivePreset();
     void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);
     void markUnmodified();
+    void finishDownloadedDocument(); // The document holds what the device plays.
     void finishTakeOver(bool isUnsaved);
+    void releaseAllProbeSlots(); // All but the monitor's also stop watching.
     void onDocumentEdited();
     void onSyncErrorOccured(int code, int flashStage);
 
