@@ -4,7 +4,6 @@
 #include "catalog/parameter_catalog.h"
 #include "catalog/standard_rpn.h"
 
-#include <QJsonObject>
 #include <QSet>
 
 using sqlite::Statement;

@@ -2,7 +2,6 @@
 
 #include "core/http_guard.h"
 
-#include <QDir>
 #include <QFileInfo>
 #include <QUrl>
 

@@ -1,7 +1,5 @@
 #include "device/probe_stream.h"
 
-#include <algorithm>
-
 std::vector<ProbeStream::Batch> ProbeStream::feed(const QByteArray &bytes)
 {
     constexpr int longestElement = 12;

@@ -4,8 +4,6 @@
 
 #include <QtTest>
 
-#include <deque>
-
 using V = BoxComValue;
 
 namespace {
