@@ -54,7 +54,7 @@ std::optional<std::uint8_t> mapping_convert(const ParamMapping &mapping, const m
         if (value < 128)
             last = static_cast<std::uint8_t>(std::lround(low + value * (high - low) / 127.0f));
         else
-            last = value; // damaged: the kinds refuse it
+            last = value; // damaged: no kind gets it
         return last;
     case ParamMapping::Slice:
         if (clipped != value)

@@ -212,7 +212,8 @@ void MidiPipeline::applyMapping(std::uint16_t id, const midi_event_t &event)
     // The store keeps the control's previous value until the kind has had the new one.
     std::uint8_t last = m_mappings.lastValue(id);
     const auto value = mapping_convert(mapping, event, last);
-    const bool hasChanged = value && kind->applyMapping(context, mapping, *value);
+    // Only damaged data gives a value above 127.
+    const bool hasChanged = value && *value <= 127 && kind->applyMapping(context, mapping, *value);
     m_mappings.lastValue(id) = last;
     if (hasChanged) {
         PipeGraph(m_pipes).updateRouting(mapping.pipe, record);

@@ -47,8 +47,6 @@ void BasePipe::process(const PipeContext &context, const midi_event_t &event) co
 bool BasePipe::applyMapping(const PipeContext &context, const ParamMapping &mapping,
                             std::uint8_t value) const
 {
-    if (value > 127) // damaged data
-        return false;
     const auto mapped = mappedValue(*context.pipe, mapping.parameter, value);
     if (!mapped || *mapped == getParam(context, mapping.parameter))
         return false;

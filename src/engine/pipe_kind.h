@@ -25,7 +25,7 @@ public:
 
     // Sends on what the pipe lets through of an event, and whatever it makes of it.
     virtual void process(const PipeContext &context, const midi_event_t &event) const = 0;
-    // Gives the mapped parameter the value of a control, normally 0-127. False: nothing changed.
+    // Gives the mapped parameter the value of a control, 0-127. False: nothing changed.
     virtual bool applyMapping(const PipeContext &context, const ParamMapping &mapping,
                               std::uint8_t value) const = 0;
     // For active pipes of the timed kinds. The time since the last tick is in 320 microseconds.

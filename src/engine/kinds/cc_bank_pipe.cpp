@@ -60,7 +60,7 @@ public:
         const ParamIndex param = mapping.parameter;
         if (!isValue(param))
             return BasePipe::applyMapping(context, mapping, value);
-        if (value > 127 || !context.pipe->isActive())
+        if (!context.pipe->isActive())
             return false;
         if (!immediate.read(*context.pipe) && !takesOver(context, mapping, value))
             return false;

@@ -83,7 +83,7 @@ bool CCSharedData::applyMapping(const PipeContext &context, const ParamMapping &
         return BasePipe::applyMapping(context, mapping, control);
     const Part part = partOf(param);
     const Limits limits(pipe);
-    if (control > 127 || part == Whole || !limits.include(part))
+    if (part == Whole || !limits.include(part))
         return false;
     const int before = valueOf(context, channelOf(pipe, param)).wanted.number;
     const int value = limits.clamp(withPart(part == Upper ? 0 : before, part, control));

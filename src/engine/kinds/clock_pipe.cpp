@@ -85,8 +85,7 @@ public:
                       std::uint8_t value) const override
     {
         const ParamIndex param = mapping.parameter;
-        if (!(isTransport(param) || isNudge(param) || param == clock_param::tapTempo) ||
-            value > 127)
+        if (!isTransport(param) && !isNudge(param) && param != clock_param::tapTempo)
             return BasePipe::applyMapping(context, mapping, value);
         // A note presses the button however soft it is.
         const bool isController = mapping.source() == ParamMapping::ControlChange;

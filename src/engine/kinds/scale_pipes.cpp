@@ -207,7 +207,7 @@ public:
     bool applyMapping(const PipeContext &context, const ParamMapping &mapping,
                       std::uint8_t value) const override
     {
-        if (mapping.parameter != note_table_param::preset || value > 127)
+        if (mapping.parameter != note_table_param::preset)
             return BasePipe::applyMapping(context, mapping, value);
         // The table may hold any scale now: there is nothing to compare.
         context.pipes->setParam(context, note_table_param::preset,

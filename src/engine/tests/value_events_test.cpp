@@ -29,6 +29,7 @@ void ValueEventsTest::plays_data()
          "on 72, off 72, off 60, on 62, off 62, on 74"},
         {"transpose: by nothing, bypass changes nothing", straight, "on 60, set 0 1, off 60", "on 60, off 60"},
         {"transpose: mapped", straight, "turn 1 127, get 1, turn 1 0, get 1, turn 1 64, get 1", "1=63, 1=-64, 1=0"},
+        {"transpose: mapped to a damaged controller", straight, "turn 0 200, get 0, turn 1 200, get 1", "0=0, 1=0"},
         {"transpose: mapped bypass", up, "turn 0 63, get 0, on 60, turn 0 64, get 0", "0=0, on 72, off 72, 0=1"},
 
         {"velocity: no louder than loud", louder, "on 60 100, on 60 80, off 60 80, cc 1 80",
