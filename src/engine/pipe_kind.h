@@ -113,13 +113,6 @@ private:
     const std::span<const ParamRow> m_rows;
 };
 
-// A kind that its table describes completely.
-class TablePipe final : public BasePipe
-{
-public:
-    using BasePipe::BasePipe;
-};
-
 // The kind of a record; null for a note table of unknown mode.
 const IPipe *kindOf(const pipe_t &pipe);
 

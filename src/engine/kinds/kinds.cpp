@@ -2,15 +2,18 @@
 
 #include "engine/kinds/scale_pipes.h"
 
-#include <algorithm>
-
 namespace midilib {
 
 namespace {
 
 using KindFunction = const IPipe &(*)();
 
-const IPipe &noKind() { return kinds::instance<TablePipe>; } // can be bypassed
+// Can be bypassed, and lets events through.
+class NoKind final : public BasePipe
+{
+};
+
+const IPipe &noKind() { return kinds::instance<NoKind>; }
 
 // The row is the kind's number.
 constexpr KindFunction pipe_kinds[] = {
@@ -60,17 +63,11 @@ static_assert(std::size(pipe_kinds) == kind::count);
 
 const IPipe *kindOf(const pipe_t &pipe)
 {
-    static const auto objects = [] {
-        std::array<const IPipe *, std::size(pipe_kinds)> objects;
-        std::ranges::transform(pipe_kinds, objects.begin(),
-                               [](KindFunction kind) { return &kind(); });
-        return objects;
-    }();
     if (pipe.kind() >= kind::count)
         return &noKind();
     const bool isDamaged =
         pipe.kind() == kind::noteTable && note_table_get_kind(pipe) > note_table::degreeToNote;
-    return isDamaged ? nullptr : objects[pipe.kind()];
+    return isDamaged ? nullptr : &pipe_kinds[pipe.kind()]();
 }
 
 } // namespace midilib
