@@ -42,7 +42,6 @@ constexpr ParamRow lfoParams[] = {
 };
 // clang-format on
 
-enum Mode { FreeRunning, ActiveModulation, PassiveModulation };
 enum Retrigger { Never, OnNote, OnChord };
 
 // The values of an LFO have 14 bits. Until they are sent, they count from the centre.
@@ -212,9 +211,9 @@ private:
         state.lastValue = static_cast<std::int16_t>(value);
         const bool isSample = waveform.read(pipe) == lfo::sampleAndHold;
         const int shown = isSample ? sampleValue(context) : value;
-        if (mode.read(pipe) == FreeRunning)
+        if (mode.read(pipe) == lfo::freeRunning)
             sendValue(context, shown);
-        else if (mode.read(pipe) == ActiveModulation)
+        else if (mode.read(pipe) == lfo::activeModulation)
             sendValue(context, modulated(context, shown));
     }
 
@@ -311,9 +310,9 @@ private:
 
         const bool isSample = waveform.read(pipe) == lfo::sampleAndHold;
         const std::uint32_t way = mode.read(pipe);
-        if (way == ActiveModulation || way == PassiveModulation)
+        if (way == lfo::activeModulation || way == lfo::passiveModulation)
             sendValue(context, modulated(context, isSample ? state.input : state.lastValue));
-        else if (way == FreeRunning && !isSample)
+        else if (way == lfo::freeRunning && !isSample)
             sendValue(context, state.lastValue);
         return true;
     }

@@ -8,6 +8,6 @@ pipe_t make_lfo_pipe();
 namespace lfo {
 
 enum Waveform { sawUp, sawDown, sine, square, pwm, triangle, noise, sampleAndHold };
-constexpr std::uint32_t freeRunning = 0; // a mode
+enum Mode { freeRunning, activeModulation, passiveModulation };
 
 } // namespace lfo

@@ -28,7 +28,6 @@ void LfoEventsTest::plays_data()
 {
     using namespace lfo;
     using namespace lfo_param;
-    enum { ActiveModulation = 1, PassiveModulation };
     enum { OnNote = 1, OnChord };
     const pipe_t sineWave = make_lfo_pipe();
     // clang-format off
@@ -58,8 +57,8 @@ void LfoEventsTest::plays_data()
          "3=7825, 3=96, 8=0, 3=36, 8=1, 10=2, 6=1"},
 
         {"modifier: takes its controller", listener, "cc 3 5, cc 4 5, cc 3 5 ch2, cc 35 5, set 17 1, cc 35 5", "cc 4 5, cc 3 5 ch2, cc 35 5"},
-        {"modifier: moves it all the time", with(listener, {{mode, ActiveModulation}}), "cc 3 32, wait 200", "cc 3 32, wait 196, cc 3 40"},
-        {"modifier: moves it when it comes", with(listener, {{mode, PassiveModulation}}), "wait 200, cc 3 64, cc 3 120",
+        {"modifier: moves it all the time", with(listener, {{mode, activeModulation}}), "cc 3 32, wait 200", "cc 3 32, wait 196, cc 3 40"},
+        {"modifier: moves it when it comes", with(listener, {{mode, passiveModulation}}), "wait 200, cc 3 64, cc 3 120",
          "wait 200, cc 3 72, cc 3 127"},
         {"modifier: holds it", sampler, "cc 3 100, wait 200, cc 3 20, wait 1800", "wait 196, cc 3 100, wait 1758, cc 3 20"},
         {"modifier: bypassed", listener, "set 0 1, cc 3 5, wait 400, on 60", "cc 3 5, wait 400, on 60"},
