@@ -3,19 +3,7 @@
 #include "engine/kind_params.h"
 #include "engine/kinds/kinds.h"
 
-namespace {
-
-pipe_t makePortPipe(int kind, port_t number)
-{
-    pipe_t pipe = make_pipe(kind, {});
-    pipe[0] = number & 0x0F;
-    return pipe;
-}
-
-} // namespace
-
 namespace midilib::kinds {
-
 namespace {
 
 constexpr std::uint32_t lastPort = portCount - 1;
@@ -96,6 +84,7 @@ const IPipe &output() { return instance<OutputPipe>; }
 
 } // namespace midilib::kinds
 
-pipe_t make_input_pipe(port_t port) { return makePortPipe(kind::input, port); }
-
-pipe_t make_output_pipe(port_t port) { return makePortPipe(kind::output, port); }
+// clang-format off
+pipe_t make_input_pipe(port_t port) { return make_pipe(kind::input, {{io_param::port, port & 0x0F}}); }
+pipe_t make_output_pipe(port_t port) { return make_pipe(kind::output, {{io_param::port, port & 0x0F}}); }
+// clang-format on
