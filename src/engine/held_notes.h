@@ -3,7 +3,6 @@
 #include "engine/midi_event.h"
 
 #include <bit>
-#include <cstddef>
 #include <iterator>
 
 // The notes that sound at one place, each on any of 16 channels.
@@ -12,7 +11,6 @@ class HeldNotes
 public:
     struct Note {
         int number, channel;
-        friend constexpr bool operator==(const Note &, const Note &) = default;
     };
     class Iterator; // the lowest note comes first, and of its channels the lowest
 
@@ -22,7 +20,7 @@ public:
     void clearChannels(ChannelSet channels);
 
     bool isHeld(int note, int channel) const { return m_channels[note & 0x7F] >> channel & 1; }
-    ChannelSet channels() const; // those on which a note sounds
+    ChannelSet channels() const; // on which a note sounds
     int count() const;
 
     inline Iterator begin() const;
@@ -37,10 +35,6 @@ private:
 class HeldNotes::Iterator
 {
 public:
-    using difference_type = std::ptrdiff_t;
-    using value_type = Note;
-
-    Iterator() = default;
     explicit Iterator(const HeldNotes &notes) : m_notes(&notes), m_channels(notes.m_channels[0])
     {
         skipSilence();
@@ -53,7 +47,6 @@ public:
         skipSilence();
         return *this;
     }
-    void operator++(int) { ++*this; }
     bool operator==(std::default_sentinel_t) const { return m_number == noteCount; }
 
 private:
@@ -63,9 +56,9 @@ private:
             m_channels = m_notes->m_channels[m_number];
     }
 
-    const HeldNotes *m_notes = nullptr;
+    const HeldNotes *m_notes;
     int m_number = 0;
-    ChannelSet m_channels = 0; // still to come of this note
+    ChannelSet m_channels; // still to come of this note
 };
 
 HeldNotes::Iterator HeldNotes::begin() const { return Iterator(*this); }
