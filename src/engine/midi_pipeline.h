@@ -50,8 +50,8 @@ private:
     void deliver(int first);
 
     void enterPort(const midi_event_t &event);
-    bool
-    isTaken(const midi_event_t &event); // applies the mappings; true: one keeps it from the pipes
+    // Applies the mappings. True: one of them keeps the event from the pipes.
+    bool isTaken(const midi_event_t &event);
     void applyMapping(std::uint16_t id, const midi_event_t &event);
     void checkRouting(pipe_id_t changed);
     void informClocks(const midi_event_t &event);

@@ -13,8 +13,8 @@ struct ParamMapping {
     std::uint8_t low = 0, high = 127;
     std::uint8_t flags = 0;     // bits 0-1 source, 5-6 mode, 7 the event skips the pipes
     std::uint8_t parameter = 0; // 0-68
-    std::array<std::uint8_t, 2>
-        link{}; // the next record of the list (15 bits); top bit: being applied
+    // The next record of the list (15 bits); top bit: being applied.
+    std::array<std::uint8_t, 2> link{};
 
     constexpr port_t port() const { return portAndChannel >> 4; }
     constexpr int channel() const { return portAndChannel & 0x0F; }

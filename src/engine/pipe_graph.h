@@ -13,10 +13,8 @@ public:
     PipeGraph() = default;
     explicit PipeGraph(MidiPipes &pipes) : m_pipes(&pipes) {}
 
-    void attach(MidiPipes &pipes)
-    {
-        m_pipes = &pipes;
-    } // before any other call, when made without pipes
+    // Before any other call, when made without pipes.
+    void attach(MidiPipes &pipes) { m_pipes = &pipes; }
 
     int freeSlots() const { return m_pipes->capacity() - m_pipes->usedCount(); }
 

@@ -18,8 +18,8 @@ private:
 
     Ports reachedFrom(Ports ports) const; // over any number of chains; includes `ports`
 
-    std::array<Ports, portCount - firstVirtualPort>
-        m_outputs{}; // for each virtual input, the virtual ports that its chains send to
+    // For each virtual input, the virtual ports that its chains send to.
+    std::array<Ports, portCount - firstVirtualPort> m_outputs{};
 };
 
 // The first Output pipe of the chain, or 0.

@@ -26,5 +26,5 @@ DecodedAnnotations decodeAnnotations(const QByteArray &block);
 // Sizes of the block, and of the room in it, in bytes.
 int annotationsByteSize(const Annotations &comments);
 int annotationsFreeBytes(const Annotations &comments, int capacity);
-int annotationTextCapacity(const Annotations &comments,
-                           int capacity); // for one more comment's text
+// For the text of one more comment.
+int annotationTextCapacity(const Annotations &comments, int capacity);

@@ -18,9 +18,8 @@ struct Cell {
 // A pipe that was taken out of the grid, with what has to come back with it.
 struct StoredPipe {
     pipe_t record{};
-    std::vector<MidiMappings::param_info_t>
-        mappings;          // their records get new numbers when they return
-    QByteArray panelState; // of the properties pane; null: none
+    std::vector<MidiMappings::param_info_t> mappings; // they return under new numbers
+    QByteArray panelState;                            // of the properties pane; null: none
 };
 
 // The pipes and comments of a preset as the rows of a grid: a row is a pipeline, one pipe per
@@ -69,10 +68,9 @@ public:
 
     // Edits. They keep the rows up to date; the caller makes sure that the result is sound.
     void setParam(pipe_id_t id, ParamIndex param, std::uint32_t value);
-    void storeRecord(pipe_id_t id, const pipe_t &record); // keeps the pipe's links
-    pipe_id_t insertPipeline(int row,
-                             const StoredPipe &first);         // a new row; 0 when there is no room
-    pipe_id_t insertPipeAt(Cell cell, const StoredPipe &pipe); // column above 0 of a pipeline
+    void storeRecord(pipe_id_t id, const pipe_t &record);       // keeps the pipe's links
+    pipe_id_t insertPipeline(int row, const StoredPipe &first); // a new row; 0: there is no room
+    pipe_id_t insertPipeAt(Cell cell, const StoredPipe &pipe);  // column above 0 of a pipeline
     StoredPipe removePipeAt(Cell cell); // column 0 only as the last pipe of its row, which goes too
     bool moveRow(int from, int to);     // true when the comments got new keys
 
