@@ -55,8 +55,7 @@ Ordinals writeRows(QDataStream &stream, const MidiPipes &pipes)
     stream << static_cast<qint32>(rows.size());
     for (const pipe_id_t first : rows) {
         const MidiPipes::Walk chain = pipes.chain(first);
-        stream << portByte(pipes.pipe(first))
-               << static_cast<qint16>(std::ranges::distance(chain.begin(), chain.end()));
+        stream << portByte(pipes.pipe(first)) << static_cast<qint16>(std::ranges::distance(chain));
         for (const pipe_id_t id : chain) {
             writeStoredPipe(stream, pipes.pipe(id));
             ordinals[id] = ++ordinal;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr int keysPerPipeline = 256;
 constexpr int keyPastEnd = 0x10000;
-constexpr int virtualPorts = 8;
+constexpr int virtualPorts = portCount - firstVirtualPort;
 
 } // namespace
 
@@ -36,8 +36,7 @@ void MidiPipelineTableModel::rebuildRows()
             if (!pipe_is_generator(m_pipes->pipe(id)))
                 continue;
             const int key = pipelineKey(generator_get_order(m_pipes->pipe(id)));
-            const MidiPipes::Walk chain = m_pipes->chain(id);
-            const int columns = static_cast<int>(std::ranges::distance(chain.begin(), chain.end()));
+            const int columns = static_cast<int>(std::ranges::distance(m_pipes->chain(id)));
             m_rows.push_back({PipelineRow, columns, list, id, key});
         }
     }
