@@ -72,7 +72,7 @@ public:
 private:
     static bool isValue(ParamIndex param)
     {
-        return param >= cc_bank_param::firstValue && param < cc_bank_param::firstValue + slotCount;
+        return param >= cc_bank_param::firstValue && param <= cc_bank_param::lastValue;
     }
 
     void sendValue(const PipeContext &context, ParamIndex param, std::uint32_t value) const

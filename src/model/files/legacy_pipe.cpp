@@ -210,11 +210,10 @@ void upgradeSyncedRate(pipe_t &pipe)
 // had no effect, so it is dropped.
 UpgradedPipe upgradeScaleRemap(const pipe_t &old)
 {
-    constexpr Field transposeCToBase{8, 7, 1};
     pipe_t pipe = make_scale_remap_pipe(old[7] & 0x0F);
     std::copy_n(old.bytes.begin(), 6, pipe.bytes.begin());
     pipe[6] = pipe[7] = 0;
-    transposeCToBase.write(pipe, old[7] >> 7);
+    pipe_set_param(pipe, note_table_param::transposeCToBase, old[7] >> 7);
     return {
         pipe, {{13, 17}, {15, 18}}
     };
