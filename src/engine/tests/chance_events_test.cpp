@@ -1,5 +1,4 @@
 #include "engine/kinds/chance_pipe.h"
-#include "engine/kinds/randomizer_pipe.h"
 #include "engine/pipe_kind.h"
 #include "testing/pipe_player.h"
 

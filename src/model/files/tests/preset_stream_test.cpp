@@ -1,6 +1,5 @@
 #include "model/files/preset_stream.h"
 
-#include "engine/kinds/filter_pipes.h"
 #include "engine/midi_pipeline.h"
 #include "model/files/preset_json_export.h"
 #include "model/files/preset_json_import.h"
