@@ -180,9 +180,10 @@ QModelIndex PipelineModel::placePipe(StoredPipe pipe, const QModelIndex &target,
         if (const std::optional<port_t> freePort = m_table.findLoopFreePort(port, cell.row))
             pipe_set_param(pipe.record, io_param::port, *freePort);
     }
-    const int lost = std::max(0, static_cast<int>(pipe.mappings.size()) - m_store.freeCount());
-    pipe.mappings.resize(pipe.mappings.size() - lost);
-    losses.mappings += lost;
+    const int mappings = static_cast<int>(pipe.mappings.size());
+    const int kept = std::clamp(m_store.freeCount(), 0, mappings);
+    pipe.mappings.resize(kept);
+    losses.mappings += mappings - kept;
 
     beginUndoStep();
     m_undoStack.push(new AddNewPipeCommand(*this, cell, std::move(pipe)));

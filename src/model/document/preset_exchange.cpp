@@ -224,6 +224,9 @@ std::vector<std::uint16_t> numberMappings(const MidiMappings &preset, const Midi
     for (int pipe = 1; pipe < MidiPipes::maxSlots; ++pipe) {
         auto mappings = preset.mappingsOfPipe(static_cast<pipe_id_t>(pipe));
         std::ranges::sort(mappings, {}, &MidiMappings::param_info_t::id);
+        // Damaged lists can run together, and then have the same records.
+        const auto again = std::ranges::unique(mappings, {}, &MidiMappings::param_info_t::id);
+        mappings.erase(again.begin(), again.end());
         const auto known = present.mappingsOfPipe(pipes[pipe]);
         std::vector<std::uint16_t> own;
         for (MidiMappings::param_info_t &mapping : mappings) {

@@ -167,6 +167,7 @@ private slots:
     void undoesAnyEdits_data();
     void undoesAnyEdits();
     void reportsOfTheDevice();
+    void survivesDamagedMappings();
 };
 
 void DocumentTest::placesPipes_data()
@@ -703,6 +704,29 @@ void DocumentTest::reportsOfTheDevice()
     QVERIFY(preset.isSound());
     document.setCapacities(65535, 512);
     QCOMPARE(document.pipeCapacity(), 256);
+}
+
+// A device can hold lists that run together: then they seem to have more mappings than fit.
+void DocumentTest::survivesDamagedMappings()
+{
+    OpenPreset whole;
+    whole.addRow({"Input"});
+    const pipe_id_t input = whole.document.getPipeIdAt(whole.at(0, 0));
+    for (const int param : {0, 1, 2, 3, 4})
+        whole.document.mapParameter(input, 0, mappingOf(param));
+    PresetContent damaged = whole.document.content();
+    for (int slot = 1; slot < MidiMappings::slotCount; ++slot)
+        damaged.store.setListHead(slot, damaged.store.getListHead(0));
+    const auto mappings = damaged.store.mappingsOfPipe(input);
+
+    OpenPreset preset(damaged);
+    QVERIFY(preset.document.getMappings().freeCount() < 0);
+    QVERIFY(preset.add("Transpose", 0, 1).isValid());
+    PresetContent described = preset.document.content();
+    described.description = "new";
+    preset.document.changePreset(described, PipelineModel::Sameness::AsFile);
+    QCOMPARE(preset.document.getDescription(), "new");
+    QVERIFY(preset.document.getMappings().mappingsOfPipe(input) == mappings);
 }
 
 QTEST_MAIN(DocumentTest)
