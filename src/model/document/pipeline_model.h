@@ -267,7 +267,7 @@ private:
     uint pipeState(pipe_id_t id) const;
     QVariant pipeData(Cell cell, int role) const;
     QVariant commentData(int row, int role) const;
-    bool canJoin(const pipe_t &pipe, Cell cell, Cell leaving = {}) const;
+    Cell placeInPipeline(const pipe_t &pipe, Cell target, Cell leaving = {}) const;
     void moveToNewPipeline(Cell from, int row);
     bool canDropPipes(const PipeDrag &drag, Cell source, bool copies, Cell target) const;
     std::optional<EditLosses> copyPipes(const PipeDrag &drag, Cell target, bool withMappings);

@@ -109,16 +109,9 @@ bool PipelineModel::canDropPipes(const PipeDrag &drag, Cell source, bool copies,
             isWholeRow && !copies && source.row == lastRow && target.row > lastRow;
         return source.row != target.row && !staysLast;
     }
-    const bool leaves = !copies && source.isValid();
-    if (leaves && target.row == source.row &&
-        (target.column == source.column || target.column == source.column + 1))
-        return false;
-    // The pipe leaves a gap before the target, which closes.
-    if (leaves && target.row == source.row && target.column > source.column)
-        --target.column;
-    const int columns = m_table.getColumnCount(target.row);
-    target.column = std::min(target.column, columns - (leaves && target.row == source.row ? 1 : 0));
-    return canJoin(pipe, target, leaves ? source : Cell{}) &&
+    const Cell leaving = copies ? Cell{} : source;
+    const Cell place = placeInPipeline(pipe, target, leaving);
+    return place.isValid() && place != leaving &&
            (pipe.kind() != kind::output ||
             m_table.findLoopFreePort(pipe_get_port(pipe), target.row).has_value());
 }

@@ -134,22 +134,23 @@ bool PipelineModel::startsPipeline(const pipe_t &pipe, Cell cell) const
     return pipe_has_modifier_mode(pipe) && !isInsideRow;
 }
 
-// An output ends its pipeline, and nothing stands behind it. `leaving` is a cell that will be
-// empty.
-bool PipelineModel::canJoin(const pipe_t &pipe, Cell cell, Cell leaving) const
+// Where a pipe will stand that joins the pipeline at the target; invalid when it may not. An output
+// ends its pipeline, and nothing stands behind it. The gap that the pipe leaves closes.
+Cell PipelineModel::placeInPipeline(const pipe_t &pipe, Cell target, Cell leaving) const
 {
-    if (m_table.getRowType(cell.row) != MidiPipelineTableModel::PipelineRow || cell.column < 1)
-        return false;
-    const bool leavesRow = leaving.row == cell.row;
-    const int columns = m_table.getColumnCount(cell.row) - (leavesRow ? 1 : 0);
-    std::optional<int> output = m_table.findPipeOfType(cell.row, kind::output);
-    if (output && leavesRow && leaving.column == *output)
-        output.reset();
-    else if (output && leavesRow && leaving.column < *output)
-        --*output;
-    if (pipe.kind() == kind::output)
-        return !output && cell.column == columns;
-    return cell.column <= (output ? *output : columns);
+    const bool leavesRow = leaving.row == target.row;
+    const int columns = m_table.getColumnCount(target.row) - (leavesRow ? 1 : 0);
+    if (leavesRow && leaving.column < target.column)
+        --target.column;
+    target.column = std::min(target.column, columns);
+    if (m_table.getRowType(target.row) != MidiPipelineTableModel::PipelineRow || target.column < 1)
+        return {};
+
+    const std::optional<int> output = m_table.findPipeOfType(target.row, kind::output);
+    const bool hasOutput = output && Cell{target.row, *output} != leaving;
+    const bool mayStand = pipe.kind() == kind::output ? !hasOutput && target.column == columns
+                                                      : !hasOutput || target.column < columns;
+    return mayStand ? target : Cell{};
 }
 
 QModelIndex PipelineModel::addNewPipe(StoredPipe pipe, const QModelIndex &target,
@@ -167,13 +168,10 @@ QModelIndex PipelineModel::placePipe(StoredPipe pipe, const QModelIndex &target,
     Cell cell =
         target.isValid() ? Cell{target.row(), target.column()} : Cell{m_table.getRowCount(), 0};
     const bool isFirst = startsPipeline(pipe.record, cell);
-    if (isFirst)
-        cell.column = 0;
-    else
-        cell.column = std::min(cell.column, m_table.getColumnCount(cell.row));
-    giveForm(pipe, isFirst);
-    if (!isFirst && !canJoin(pipe.record, cell))
+    cell = isFirst ? Cell{cell.row, 0} : placeInPipeline(pipe.record, cell);
+    if (!cell.isValid())
         return {};
+    giveForm(pipe, isFirst);
 
     if (chooseFreePort && pipe.record.kind() == kind::output) {
         const port_t port = pipe_get_port(pipe.record);
@@ -230,12 +228,8 @@ void PipelineModel::movePipe(const QModelIndex &from, const QModelIndex &to)
         moveToNewPipeline(source, target.row);
         return;
     }
-    const bool isSameRow = target.row == source.row;
-    if (isSameRow && source.column < target.column)
-        --target.column;
-    target.column =
-        std::min(target.column, m_table.getColumnCount(target.row) - (isSameRow ? 1 : 0));
-    if (target == source || !canJoin(pipe, target, source))
+    target = placeInPipeline(pipe, target, source);
+    if (!target.isValid() || target == source)
         return;
     beginUndoStep(from);
     m_undoStack.push(new MovePipeCommand(*this, source, target));

@@ -250,6 +250,8 @@ void DocumentTest::movesPipes_data()
         << QStringList{"Input, Transpose, Delay", "Input, Sustain, Output"};
     QTest::newRow("the output into the middle")
         << Cell{0, 3} << Cell{1, 1} << QStringList{first, second};
+    QTest::newRow("the last pipe further to the right")
+        << Cell{1, 1} << Cell{1, 5} << QStringList{first, second};
     QTest::newRow("below all") << Cell{0, 1} << Cell{2, 0} << QStringList{first, second};
     QTest::newRow("a whole pipeline") << Cell{0, 0} << Cell{2, 0} << QStringList{second, first};
 }
@@ -267,6 +269,10 @@ void DocumentTest::movesPipes()
     const QPersistentModelIndex moved = preset.document.index(from);
     const QString name = getPipeDisplayName(preset.document.table().getPipeAt(from));
 
+    const std::unique_ptr<QMimeData> drag(preset.document.mimeData({moved}));
+    QCOMPARE(preset.document.canDropMimeData(drag.get(), Qt::MoveAction, -1, -1,
+                                             preset.document.index(to)),
+             rows != before);
     preset.document.movePipe(preset.document.index(from), preset.document.index(to));
     QCOMPARE(preset.rows(), rows);
     QVERIFY(preset.isSound());
