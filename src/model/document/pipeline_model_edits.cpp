@@ -1,8 +1,8 @@
-#include "engine/kind_params.h"
 #include "model/document/pipeline_model.h"
 
+#include "engine/kind_params.h"
+#include "engine/midi_pipeline.h"
 #include "engine/pipe_kind.h"
-#include "model/document/edit_preview.h"
 #include "model/document/midi_control_block.h"
 #include "model/document/undo_commands.h"
 #include "model/pipes/catalog_binding.h"
@@ -28,12 +28,20 @@ void giveForm(StoredPipe &pipe, bool startsPipeline)
     });
 }
 
-QString brokenStateText(const EditVerdict &verdict)
+// Fails when the edit would leave the preset or the pipe broken. Tried on a copy.
+Result<> checkEdit(const MidiPipes &pipes, pipe_id_t id,
+                   const std::vector<ParamUpdate::Change> &changes)
 {
-    if (verdict.status == MidiPipeline::Ok)
-        return "Requested parameter update would create a broken pipe state.";
-    return QString("Requested parameter update would create a broken pipe state (%1).")
-        .arg(pipeline_status_text(verdict.status));
+    MidiPipes copy(pipes);
+    PipeGraph graph(copy);
+    for (const auto &[param, value] : changes)
+        graph.setParam(id, param, value);
+    if (const MidiPipeline::Status status = MidiPipeline::check(copy); status != MidiPipeline::Ok)
+        return failed(QString("Requested parameter update would create a broken pipe state (%1).")
+                          .arg(pipeline_status_text(status)));
+    if (copy.pipe(id).isBroken())
+        return failed("Requested parameter update would create a broken pipe state.");
+    return {};
 }
 
 } // namespace
@@ -50,9 +58,8 @@ Result<> PipelineModel::modifyPipe(pipe_id_t id, const pipe_t &before,
     if (block.presetChanged())
         return failed("Zentrix preset changed while applying the update.");
     if (check == EditCheck::MustStaySound) {
-        const EditVerdict verdict = previewEdit(m_store, id, changes);
-        if (!verdict.isSound())
-            return failed(brokenStateText(verdict));
+        if (const Result<> sound = checkEdit(m_store, id, changes); !sound)
+            return sound;
     }
     beginUndoStep(index(cell));
     m_undoStack.push(new SetPipeParameterCommand(*this, cell, changes, before));
