@@ -82,9 +82,8 @@ QString shortened(QString text)
     return text;
 }
 
-QString worded(const Wording &wording, const pipe_t &pipe, const IPipeNameProvider &names)
+QString worded(const Wording &wording, const pipe_t &pipe, const IPipeContext &context)
 {
-    const DetachedPipeContext context(names);
     const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
     const bool isOn = wording.flag != -1 && pipe_get_param(pipe, wording.flag);
     const QString text = QString::fromUtf8(isOn ? wording.textWhileOn : wording.text);
@@ -120,10 +119,9 @@ QString remappedNotes(const pipe_t &pipe)
         .arg(noteRange(note(inLow), note(inHigh)), noteRange(note(outLow), note(outHigh)));
 }
 
-QString filteredRanges(const pipe_t &pipe, const IPipeNameProvider &names)
+QString filteredRanges(const pipe_t &pipe, const IPipeContext &context)
 {
     using namespace range_filter_param;
-    const DetachedPipeContext context(names);
     const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
     const RangeValue list =
         *editedAs<RangeValue>(descriptor->findParam(ranges)->getEditValue(pipe));
@@ -165,10 +163,9 @@ QString droppedChannels(const pipe_t &pipe)
     return dropped.empty() ? "Off" : "Drop " + rangeListText(dropped, false);
 }
 
-QString droppedTypes(const pipe_t &pipe, const IPipeNameProvider &names)
+QString droppedTypes(const pipe_t &pipe, const IPipeContext &context)
 {
     constexpr int mostNamed = 3;
-    const DetachedPipeContext context(names);
     const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
     QStringList types;
     for (const IParam &param : descriptor->getParams()) {
@@ -215,14 +212,14 @@ QString transformation(const pipe_t &pipe)
 }
 
 // "Velocity (Note #)" takes two lines, and one percent sign serves all three bands.
-QString equalization(const pipe_t &pipe, const IPipeNameProvider &names)
+QString equalization(const pipe_t &pipe, const IPipeContext &context)
 {
     using namespace equalizer_param;
     return worded(
                {
                    pipe.kind(), "{}\n{}/{}/{}", {source, low, medium, high}
     },
-               pipe, names)
+               pipe, context)
         .replace(" (", "\n(")
         .replace("%/", "/");
 }
@@ -247,18 +244,17 @@ QString controlled(const pipe_t &pipe, const IParameterCatalog *parameters)
 
 QString pipeSummary(const pipe_t &pipe, const IPipeContext &context)
 {
-    const IPipeNameProvider &names = context.names();
     switch (pipe.kind()) {
     case kind::input:
-        return portDisplayName(names, pipe_get_port(pipe), PortDir::Input);
+        return portDisplayName(context.names(), pipe_get_port(pipe), PortDir::Input);
     case kind::output:
-        return portDisplayName(names, pipe_get_port(pipe), PortDir::Output);
+        return portDisplayName(context.names(), pipe_get_port(pipe), PortDir::Output);
     case kind::filterType:
-        return droppedTypes(pipe, names);
+        return droppedTypes(pipe, context);
     case kind::filterRangeNotes:
     case kind::filterRangeCC:
     case kind::filterRangeChannels:
-        return filteredRanges(pipe, names);
+        return filteredRanges(pipe, context);
     case kind::noteRemap:
         return remappedNotes(pipe);
     case kind::scaleRemap:
@@ -280,15 +276,14 @@ QString pipeSummary(const pipe_t &pipe, const IPipeContext &context)
                            pipe_get_param(pipe, dispatcher_param::algorithm)) +
                "\nCh. " + rangeListText(channels(pipe, dispatcher_param::firstChannel), false);
     case kind::equalizer:
-        return equalization(pipe, names);
+        return equalization(pipe, context);
     case kind::cc:
     case kind::ccRpn:
     case kind::ccNrpn:
         return controlled(pipe, context.catalog());
     default:
         const auto wording = std::ranges::find(wordings, pipe.kind(), &Wording::kind);
-        return wording == std::end(wordings) || !findPipeKind(pipe) ? QString()
-                                                                    : worded(*wording, pipe, names);
+        return wording == std::end(wordings) ? QString() : worded(*wording, pipe, context);
     }
 }
 
