@@ -37,8 +37,7 @@ Maker clock;
 Maker syncShift;
 // scale_descriptors.cpp
 Maker scaleRemap;
-Maker noteToDegree;
-Maker degreeToNote;
+Maker noteLookup;
 // micro_scale_descriptor.cpp
 Maker microScale;
 // chance_descriptors.cpp
@@ -57,6 +56,5 @@ Maker lfoModifier;
 Maker ccBank;
 // cc_descriptors.cpp
 Maker cc;
-Maker ccNrpn;
 
 } // namespace descriptors

@@ -83,10 +83,10 @@ constexpr PipeKind table[] = {
     {33, "Sync Delay Ms", make_sync_shift_pipe, descriptors::syncShift},
     {34, "CC Table", [] { return make_cc_bank_pipe(false); }, descriptors::ccBank},
     {35, "CC", [] { return make_cc_pipe(false); }, descriptors::cc},
-    {36, "CC RPN", [] { return make_cc_nrpn_pipe(false, false); }, descriptors::ccNrpn},
-    {37, "CC NRPN", [] { return make_cc_nrpn_pipe(true, false); }, descriptors::ccNrpn},
-    {38, "Note to Degree", make_note_to_degree_pipe, descriptors::noteToDegree},
-    {38, "Degree to Note", make_degree_to_note_pipe, descriptors::degreeToNote},
+    {36, "CC RPN", [] { return make_cc_nrpn_pipe(false, false); }, descriptors::cc},
+    {37, "CC NRPN", [] { return make_cc_nrpn_pipe(true, false); }, descriptors::cc},
+    {38, "Note to Degree", make_note_to_degree_pipe, descriptors::noteLookup},
+    {38, "Degree to Note", make_degree_to_note_pipe, descriptors::noteLookup},
 };
 // clang-format on
 static_assert(std::size(table) == kind::count); // kind 0 has no row, kind 38 has two

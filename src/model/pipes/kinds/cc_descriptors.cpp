@@ -245,9 +245,4 @@ std::unique_ptr<IModelPipe> cc(const pipe_t &pipe, const IPipeContext &context)
     return std::make_unique<CCPipe>(pipe, context);
 }
 
-std::unique_ptr<IModelPipe> ccNrpn(const pipe_t &pipe, const IPipeContext &context)
-{
-    return std::make_unique<CCPipe>(pipe, context);
-}
-
 } // namespace descriptors

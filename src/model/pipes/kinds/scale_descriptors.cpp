@@ -311,12 +311,7 @@ std::unique_ptr<IModelPipe> scaleRemap(const pipe_t &, const IPipeContext &conte
     return std::make_unique<NoteTablePipe>(context, scaleRemapSpecs);
 }
 
-std::unique_ptr<IModelPipe> noteToDegree(const pipe_t &, const IPipeContext &context)
-{
-    return std::make_unique<NoteTablePipe>(context, lookupSpecs);
-}
-
-std::unique_ptr<IModelPipe> degreeToNote(const pipe_t &, const IPipeContext &context)
+std::unique_ptr<IModelPipe> noteLookup(const pipe_t &, const IPipeContext &context)
 {
     return std::make_unique<NoteTablePipe>(context, lookupSpecs);
 }
