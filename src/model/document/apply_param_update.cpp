@@ -1,7 +1,6 @@
 #include "model/document/apply_param_update.h"
 
 #include "model/pipes/pipe_descriptor.h"
-#include "model/pipes/port_names.h"
 
 namespace {
 
@@ -13,12 +12,9 @@ void removeLostMappings(PipelineModel &document, pipe_id_t id)
     // wait for them.
     if (pipe.kind() >= kind::cc)
         return;
-    const BasePipeNameProvider names;
-    const DetachedPipeContext context(names);
-    const std::unique_ptr<IModelPipe> descriptor = createModelPipe(pipe, context);
+    const QSet<int> mappable = mappableParamIds(pipe);
     for (const auto &[mapping, number, slot] : document.getMappings().mappingsOfPipe(id)) {
-        const IParam *const param = descriptor->findParam(mapping.parameter);
-        if (!param || !param->isMappable())
+        if (!mappable.contains(mapping.parameter))
             document.unmapParameter(slot, number);
     }
 }
