@@ -136,11 +136,6 @@ Qt::ItemFlags PipelineModel::flags(const QModelIndex &index) const
     return getPipeIdAt(index) != 0 ? base : base & ~Qt::ItemIsSelectable;
 }
 
-void PipelineModel::setParameterCatalog(const IParameterCatalog *catalog)
-{
-    m_catalog = [catalog] { return catalog; };
-}
-
 bool PipelineModel::isEditAllowed(int kinds, const QModelIndex &index) const
 {
     if (!isEditKindAllowed(kinds))

@@ -103,7 +103,6 @@ public:
     using CatalogSource = std::function<const IParameterCatalog *()>;
     void setCatalogSource(const CatalogSource &source) { m_catalog = source; }
     const CatalogSource &catalogSource() const { return m_catalog; }
-    void setParameterCatalog(const IParameterCatalog *catalog);
     const IParameterCatalog *getParameterCatalog() const { return m_catalog(); } // may be null
     // The listeners hear of every record that changes: that is how edits reach the device.
     void setPipesListener(MidiPipes::IListener *listener)

@@ -327,7 +327,7 @@ void ParamDelegateTest::hintsAtRanges()
 void ParamDelegateTest::takesControllersFromTheBrowser()
 {
     const ParameterCatalog catalog(shippedFile("ccnrpn.db"));
-    m_document->setParameterCatalog(&catalog);
+    m_document->setCatalogSource([&catalog] { return &catalog; });
     show("CC Remap");
     QPointer<QSpinBox> box = open<QSpinBox>(1);
     auto *const button = box->findChild<QToolButton *>("chooseCC");

@@ -59,7 +59,7 @@ void ParameterChoiceTest::init()
 {
     m_undo.clear();
     m_document = std::make_unique<PipelineModel>(m_undo, m_sync);
-    m_document->setParameterCatalog(&m_catalog);
+    m_document->setCatalogSource([this] { return &m_catalog; });
     const QModelIndex cell = m_document->addNewPipe({*pipeFromTypeName("CC"), {}, {}}, {}, false);
     m_undo.clear();
     m_model.setPipe(m_document->getPipeIdAt(cell), m_document.get());
