@@ -112,7 +112,7 @@ void PipelineModel::toggleBypass(const QModelIndex &index)
 {
     const pipe_id_t id = getPipeIdAt(index);
     if (id != 0)
-        setPipeParameter(id, getPipeById(id), 0, !pipe_is_bypassed(getPipeById(id)));
+        setPipeParameter(id, getPipeById(id), bypassParam, !pipe_is_bypassed(getPipeById(id)));
 }
 
 void PipelineModel::changePortOfAll(int oldPort, int newPort, const QModelIndex &index)
