@@ -3,7 +3,6 @@
 #include "core/result.h"
 #include "engine/heap_pipes.h"
 #include "model/document/i_pipe_properties_state_store.h"
-#include "model/i_live_device_info.h"
 #include "model/i_parameter_catalog.h"
 #include "model/i_sync.h"
 #include "model/pipes/param_update.h"

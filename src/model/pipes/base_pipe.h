@@ -21,8 +21,6 @@ struct ParamSpec {
 class BasePipe : public IModelPipe, protected IParamHandler
 {
 public:
-    using IModelPipe::getParamDependencies;
-
     explicit BasePipe(const IPipeContext &context, std::span<const ParamSpec> specs = {});
 
     const std::deque<IParam> &getParams() const final { return m_params; }

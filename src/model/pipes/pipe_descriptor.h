@@ -10,7 +10,6 @@
 
 #include <deque>
 #include <memory>
-#include <span>
 
 // What a descriptor asks of its surroundings.
 class IPipeContext

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "engine/clock_divisions.h"
 #include "model/pipes/edit_values.h"
 
 // How stored values read. None of these texts is translated.

@@ -1,3 +1,4 @@
+#include "engine/clock_divisions.h"
 #include "engine/kinds/scale_pipes.h"
 #include "model/pipes/port_names.h"
 #include "model/pipes/value_texts.h"

@@ -1,9 +1,8 @@
 #include "engine/kind_params.h"
+#include "engine/pipe_kind.h"
 #include "model/pipes/base_pipe.h"
 #include "model/pipes/descriptors.h"
 #include "model/pipes/value_texts.h"
-
-#include "engine/pipe_kind.h"
 
 namespace {
 

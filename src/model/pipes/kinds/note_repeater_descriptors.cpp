@@ -1,9 +1,9 @@
+#include "engine/clock_divisions.h"
 #include "engine/kind_params.h"
 #include "engine/kinds/note_repeater_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/base_pipe.h"
 #include "model/pipes/descriptors.h"
-#include "model/pipes/value_texts.h"
 
 #include <cmath>
 
