@@ -15,9 +15,8 @@ constexpr char placeKey[] = "address";
 
 struct PlacedPipe {
     Cell cell;
-    QJsonObject json;
-    Cell before = {};     // where it stood; invalid for a new or changed pipe
-    QByteArray text = {}; // the JSON of such a pipe, to be searched for
+    QByteArray json;
+    Cell before = {}; // where it stood; invalid for a new or changed pipe
 };
 
 std::vector<PlacedPipe> pipesOf(const QJsonArray &rows)
@@ -28,7 +27,7 @@ std::vector<PlacedPipe> pipesOf(const QJsonArray &rows)
         for (int column = 0; column < pipes.size(); ++column)
             placed.push_back({
                 {row, column},
-                pipes[column].toObject()
+                compactJson(pipes[column].toObject())
             });
     }
     return placed;
@@ -84,12 +83,6 @@ std::vector<PlacedPipe> findUnchangedPipes(const RowsPatch &patch)
             known->before = pipe.before = cell;
     }
     std::erase_if(old, [](const PlacedPipe &pipe) { return pipe.before.isValid(); });
-    for (std::vector<PlacedPipe> *const list : {&old, &pipes}) {
-        for (PlacedPipe &pipe : *list) {
-            if (!pipe.before.isValid())
-                pipe.text = compactJson(pipe.json);
-        }
-    }
 
     // A client may send whole rows for the sake of one pipe. Of equal pipes, each stays in its row.
     for (const bool inSameRow : {true, false}) {
@@ -97,7 +90,7 @@ std::vector<PlacedPipe> findUnchangedPipes(const RowsPatch &patch)
             if (pipe.before.isValid())
                 continue;
             const auto known = std::ranges::find_if(old, [&](const PlacedPipe &other) {
-                return other.text == pipe.text &&
+                return other.json == pipe.json &&
                        (!inSameRow || (other.cell.column == pipe.cell.column &&
                                        oldRows[other.cell.row] == patch.rows[pipe.cell.row]));
             });
