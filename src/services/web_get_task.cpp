@@ -1,6 +1,5 @@
 #include "services/web_get_task.h"
 
-#include "core/http.h"
 #include "product.h"
 
 #include <QEventLoop>
