@@ -320,7 +320,7 @@ void PresetPatchTest::breaksLoopInNewRow()
     QVERIFY(at.document.table().getPipeAt({0, 1}).isBroken());
 }
 
-// Those that zentrix-mcp gives its clients
+// The examples that zentrix-mcp gives its clients
 void PresetPatchTest::appliesExamples()
 {
     const QJsonArray examples =
