@@ -53,8 +53,8 @@ bool isInsidePipe(const QJsonValue &operation)
     return operation["path"].toString().count('/') > depthOfPipe;
 }
 
-// The patched rows, in which the pipes tell where they stood before. Those that came with the
-// values of the patch do not.
+// The patched rows, in which each pipe tells where it stood before, unless it came with a value of
+// the patch.
 QJsonArray patchedRowsWithPlaces(const RowsPatch &patch)
 {
     QJsonObject preset = patch.preset;
@@ -63,7 +63,8 @@ QJsonArray patchedRowsWithPlaces(const RowsPatch &patch)
         rows << withPlaces(row.toObject(), rows.size());
     preset["rows"] = rows;
     for (const QJsonValue operation : patch.operations) {
-        if (operation["op"] != "test" && !isInsidePipe(operation)) // Both miss what is left out.
+        // A test, or a change inside a pipe, could fail without the rest of the pipe.
+        if (operation["op"] != "test" && !isInsidePipe(operation))
             operations << operation;
     }
     const auto patched = applyJsonPatch(preset, operations);
