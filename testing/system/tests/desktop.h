@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QUrl>
 
 constexpr int patience = 60'000; // ms
@@ -34,8 +35,12 @@ public:
     QString path(const QString &inHome) const { return m_home.filePath(inHome); }
     static bool press(const QString &keys, const QString &windowTitle)
     {
-        return run("xdotool", {"search", "--sync", "--onlyvisible", "--name", windowTitle,
-                               "windowfocus", "--sync", "key", "--window", "0", keys});
+        const auto send = [&] {
+            return run("xdotool", {"search", "--sync", "--onlyvisible", "--name", windowTitle,
+                                   "windowfocus", "--sync", "key", "--window", "0", keys});
+        };
+        // The search fails when it meets a window that is just closing; no key is sent then.
+        return QTest::qWaitFor(send, patience);
     }
 
     static int windowCount()
