@@ -362,7 +362,9 @@ void ServicesInWindowTest::tellsOnceThatAnUpdateFailed_data()
         })
         << "serial port!<br/><br/>Error code: -1" << false << 0;
     row("cable pulled during the backup",
-        [](World &w) { w.device.fail(Opcode::ReadPortHead, Fault::Unplugged); })
+        [](World &w) {
+            w.device.fail(request::writeValue(BoxComValue::PresetContext, 1), Fault::Unplugged);
+        })
         << ".zxd!<br/><br/>Error code: 2" << false << 0;
     row("cable pulled during the erase",
         [](World &w) { w.device.fail(Opcode::FirmwareErase, Fault::Unplugged); })
