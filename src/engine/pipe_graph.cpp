@@ -1,6 +1,8 @@
 #include "engine/pipe_graph.h"
 
 #include "engine/kind_params.h"
+#include "engine/kinds/transform_pipe.h"
+#include "engine/pipe_kind.h"
 #include "engine/virtual_routing.h"
 
 namespace {
@@ -12,6 +14,33 @@ int listOf(const pipe_t &pipe)
     if (pipe.kind() == kind::input)
         return pipe_get_port(pipe);
     return pipe_is_listed(pipe) ? MidiPipes::portlessList : noList;
+}
+
+// Of the kinds that do not end notes when they begin to take their Note Offs away.
+bool takesNoteOffs(const pipe_t &pipe)
+{
+    if (!pipe.isActive())
+        return false;
+    switch (pipe.kind()) {
+    case kind::filterType:
+        return pipe_get_param(pipe, filter_param::noteOff) != 0;
+    case kind::filterRangeNotes: // An empty list of notes that may pass
+        return pipe_get_param(pipe, range_filter_param::dropInRange) == 0 &&
+               pipe_get_param(pipe, range_filter_param::ranges) == 0;
+    case kind::transform:
+        return transform_changes_notes(pipe);
+    case kind::arpeggiator:
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool strandsNotes(const pipe_t &before, const pipe_t &after)
+{
+    if (after.kind() == kind::transform && before != after)
+        return takesNoteOffs(before) || takesNoteOffs(after);
+    return !takesNoteOffs(before) && takesNoteOffs(after);
 }
 
 } // namespace
@@ -66,8 +95,13 @@ void PipeGraph::endNotes(pipe_id_t generator)
     // A new pipeline gets its output last. Until then it plays nothing.
     if (input.kind() != kind::input || !input.isActive() || outputOfChain(*m_pipes, generator) == 0)
         return;
+    bypassForMoment(generator);
+}
+
+void PipeGraph::bypassForMoment(pipe_id_t id)
+{
     for (const bool bypassed : {true, false})
-        m_pipes->setParam(generator, bypassParam, bypassed);
+        m_pipes->setParam(id, bypassParam, bypassed);
 }
 
 void PipeGraph::setParam(midilib::PipeContext context, ParamIndex param, std::uint32_t value)
@@ -81,6 +115,24 @@ void PipeGraph::setParam(midilib::PipeContext context, ParamIndex param, std::ui
     m_pipes->setParam(context, param, value);
     if (isRouted)
         updateRouting(context.id, record);
+}
+
+void PipeGraph::setParams(pipe_id_t id,
+                          const std::vector<std::pair<ParamIndex, std::uint32_t>> &changes)
+{
+    const pipe_t before = m_pipes->pipe(id);
+    for (const auto &[param, value] : changes)
+        setParam(id, param, value);
+    if (!strandsNotes(before, m_pipes->pipe(id)))
+        return;
+    if (before.kind() != kind::arpeggiator) {
+        endNotes(generatorOf(id));
+        return;
+    }
+    // The Arpeggiator goes on with the keys that are down. It must not hear that their notes end.
+    const pipe_id_t output = outputOfChain(*m_pipes, id);
+    if (output != 0 && m_pipes->pipe(output).isActive())
+        bypassForMoment(output);
 }
 
 void PipeGraph::updateRouting(pipe_id_t id, pipe_t record)

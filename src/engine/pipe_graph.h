@@ -2,6 +2,9 @@
 
 #include "engine/midi_pipes.h"
 
+#include <utility>
+#include <vector>
+
 // Edits a pipe store so that chains, port lists, generator order and routing stay consistent. A
 // pipe whose port would close a loop through the virtual ports is stored as broken.
 class PipeGraph
@@ -30,6 +33,9 @@ public:
         setParam(m_pipes->context(id), param, value);
     }
     void setParam(midilib::PipeContext context, ParamIndex param, std::uint32_t value);
+    // One edit of a pipe. Ends the notes that sound if their Note Offs would no longer do so, and
+    // the pipe does not see to that by itself.
+    void setParams(pipe_id_t id, const std::vector<std::pair<ParamIndex, std::uint32_t>> &changes);
     // Stores a changed record. The pipe keeps its place and its links, whatever the record says.
     void updateRouting(pipe_id_t id, pipe_t record);
 
@@ -44,6 +50,7 @@ private:
     pipe_id_t freeSlot() const;
     std::uint8_t freeGeneratorOrder() const;
     bool closesLoop(pipe_id_t id, const pipe_t &record) const;
+    void bypassForMoment(pipe_id_t id); // an Input or Output pipe, which then ends its notes
 
     void enterList(pipe_id_t id, pipe_t &record);
     void leaveList(pipe_id_t id);

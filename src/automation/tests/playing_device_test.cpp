@@ -1,4 +1,5 @@
 #include "automation/tests/api_bench.h"
+#include "engine/kind_params.h"
 #include "engine/midi_pipeline.h"
 #include "engine/pipe_kind.h"
 #include "testing/event_text.h"
@@ -65,9 +66,12 @@ Edit patch(const QByteArray &operations)
     return [=](ApiBench &at) { COMPARE_REPLY(at.patch(operations), 200, "{'wouldChange': true}"); };
 }
 
+using Changes = std::vector<ParamUpdate::Change>;
+
 } // namespace
 
 Q_DECLARE_METATYPE(Edit)
+Q_DECLARE_METATYPE(Changes)
 
 // Keys are down and controls turned while the preset changes.
 class PlayingDeviceTest : public QObject
@@ -78,6 +82,10 @@ private slots:
     void endsNotes_data();
     void endsNotes();
     void endsNotesBeforeNewPipe();
+    void endsNotesWithoutNoteOff_data();
+    void endsNotesWithoutNoteOff();
+    void endsNotesOfBrokenPipe();
+    void goesOnWithKeysAfterBypass();
     void goesOnWithArpeggio_data();
     void goesOnWithArpeggio();
     void keepsTurnedValues();
@@ -151,6 +159,105 @@ void PlayingDeviceTest::endsNotesBeforeNewPipe()
             }
         }
     }
+}
+
+// These pipes take the Note Off of a key away once they have changed, and end no notes themselves.
+void PlayingDeviceTest::endsNotesWithoutNoteOff_data()
+{
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<Changes>("before");
+    QTest::addColumn<Changes>("changes"); // none: the pipe is removed
+    QTest::addColumn<QString>("played");
+    using namespace transform_param;
+    constexpr std::uint32_t replace = 0, notes = 2, ownData = 0;
+    const Changes otherNote = {
+        {mode,        replace},
+        {inputType,   notes  },
+        {outputType,  notes  },
+        {data1Source, ownData},
+        {arg1,        9      }
+    };
+    const Changes onlyKey60 = {
+        {range_filter_param::dropInRange, 0 },
+        {range_filter_param::ranges,      1 },
+        {range_filter_param::firstByte,   60}
+    };
+    QTest::newRow("filter") << "Filter" << Changes() << Changes{{filter_param::noteOff, 1}}
+                            << "off 60";
+    QTest::newRow("filter without a range left")
+        << "Note Range Filter" << onlyKey60 << Changes{{range_filter_param::ranges, 0}} << "off 60";
+    QTest::newRow("to another note") << "Transform" << otherNote << Changes{{arg1, 8}} << "off 9";
+    QTest::newRow("from another note") << "Transform" << otherNote << Changes() << "off 9";
+    QTest::newRow("other controller") << "Transform" << Changes() << Changes{{arg1, 8}} << "";
+    QTest::newRow("arpeggiator") << "Arpeggiator" << Changes{{bypassParam, 1}}
+                                 << Changes{{bypassParam, 0}} << "off 60";
+}
+
+void PlayingDeviceTest::endsNotesWithoutNoteOff()
+{
+    QFETCH(const QString, kind);
+    QFETCH(const Changes, before);
+    QFETCH(const Changes, changes);
+    constexpr pipe_id_t pipe = 2;
+    Stage at({"Input > " + kind + " > Output"});
+    QVERIFY(at.document.modifyPipe(pipe, at.document.getPipeById(pipe), before));
+    QVERIFY(at.connect());
+    const Edit edit = [&changes](ApiBench &stage) {
+        if (changes.empty())
+            stage.document.removePipe(stage.document.index(0, 1));
+        else
+            stage.document.modifyPipe(pipe, stage.document.getPipeById(pipe), changes);
+    };
+    edit(at);
+    const PresetContent after = at.document.content();
+    at.undo.undo();
+    const Edit patched = [&after](ApiBench &stage) {
+        stage.document.changePreset(after, PipelineModel::Sameness::AsFile);
+    };
+    for (const Edit &change : {edit, patched}) {
+        QVERIFY(at.play("on 60").startsWith("on"));
+        QTEST(at.change(change), "played");
+        QCOMPARE(at.difference(), "");
+        at.play("off 60");
+        at.undo.undo();
+    }
+}
+
+// The last Output pipe closes a loop with the pipeline above. It plays while that one is gone.
+void PlayingDeviceTest::endsNotesOfBrokenPipe()
+{
+    constexpr int virtualA = 8, virtualB = 9;
+    constexpr pipe_id_t closing = 8;
+    Stage at({"Input > Output", "Input > Output", "Input > Output", "Input > Output"});
+    const std::pair<int, int> ports[] = {
+        {2,       virtualB},
+        {3,       virtualA},
+        {5,       virtualA},
+        {6,       virtualB},
+        {7,       virtualB},
+        {closing, virtualA}
+    };
+    for (const auto &[pipe, port] : ports)
+        at.document.setPipeParameter(pipe, at.document.getPipeById(pipe), io_param::port, port);
+    QVERIFY(at.connect());
+    QVERIFY(at.document.getPipeById(closing).isBroken());
+    patch("{'op': 'remove', 'path': '/rows/2'}")(at);
+    QCOMPARE(at.play("on 60"), "on 60");
+    QCOMPARE(at.change([](ApiBench &stage) { stage.undo.undo(); }), "off 60");
+    QVERIFY(at.document.getPipeById(closing).isBroken());
+}
+
+void PlayingDeviceTest::goesOnWithKeysAfterBypass()
+{
+    Stage at({"Input > Arpeggiator > Output"});
+    QVERIFY(at.connect());
+    QCOMPARE(at.play("on 60, clock"), "on 60");
+    const Edit bypass = [](ApiBench &stage) {
+        stage.document.toggleBypass(stage.document.index(0, 1));
+    };
+    QCOMPARE(at.change(bypass), "off 60");
+    QCOMPARE(at.change(bypass), "");
+    QCOMPARE(at.play("clock*12"), "on 60");
 }
 
 void PlayingDeviceTest::goesOnWithArpeggio_data()

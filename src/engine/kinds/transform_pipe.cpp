@@ -179,6 +179,14 @@ const IPipe &transform() { return instance<TransformPipe>; }
 
 } // namespace midilib::kinds
 
+bool transform_changes_notes(const pipe_t &pipe)
+{
+    using namespace midilib::kinds;
+    const std::uint32_t place = mode.read(pipe);
+    return inputType.read(pipe) <= NoteOnAndOff &&
+           (outputType.read(pipe) <= NoteOnAndOff || place == Replace || place == Drop);
+}
+
 // After each Note On it sends a controller with the velocity.
 pipe_t make_transform_pipe()
 {

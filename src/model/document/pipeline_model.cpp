@@ -237,10 +237,9 @@ void PipelineModel::setParameters(Cell cell, const std::vector<ParamUpdate::Chan
     const pipe_id_t id = m_table.getPipeIdAt(cell);
     if (id == 0)
         return;
-    for (const auto &[param, value] : changes) {
-        m_table.setParam(id, param, value);
+    m_table.setParams(id, changes);
+    for (const auto &[param, value] : changes)
         emit paramChanged(index(cell), param);
-    }
 }
 
 void PipelineModel::replaceRecord(Cell cell, const pipe_t &record)

@@ -82,8 +82,7 @@ Result<> PipelineModel::modifyPipeLive(pipe_id_t id,
     if (!cell.isValid())
         return failed(pipeIsGone);
     beginUpdate();
-    for (const auto &[param, value] : changes)
-        m_table.setParam(id, param, value);
+    m_table.setParams(id, changes);
     m_store.endUpdate();
     emit dataChanged(cell, cell);
     return {};

@@ -309,11 +309,11 @@ void exchangePreset(HeapPipes &store, const HeapPipes &preset)
             graph.endNotes(chain.front());
         for (const pipe_id_t id : chain) {
             const pipe_t wanted = preset.pipe(id), present = pipes.pipe(id);
-            if (wanted.kind() != present.kind() || std::ranges::count(after, id) == 0)
-                graph.setParam(id, bypassParam, true);
+            if (wanted.kind() != present.kind() || std::ranges::count(after, id) == 0 ||
+                (wanted.isBroken() && !present.isBroken()))
+                graph.setParams(id, ParamUpdate(bypassParam, true).changes);
             else if (withoutPlace(wanted) != withoutPlace(present))
-                for (const auto &[param, value] : changesBack(wanted, present, present, {}))
-                    graph.setParam(id, param, value);
+                graph.setParams(id, changesBack(wanted, present, present, {}));
         }
     }
     for (int list = 0; list < MidiPipes::listCount; ++list) {

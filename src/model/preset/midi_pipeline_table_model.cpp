@@ -1,6 +1,7 @@
 #include "model/preset/midi_pipeline_table_model.h"
 
 #include "engine/kind_params.h"
+#include "model/pipes/param_update.h"
 
 #include <algorithm>
 
@@ -144,9 +145,10 @@ std::optional<port_t> MidiPipelineTableModel::findLoopFreePort(int port, int row
     return {};
 }
 
-void MidiPipelineTableModel::setParam(pipe_id_t id, ParamIndex param, std::uint32_t value)
+void MidiPipelineTableModel::setParams(
+    pipe_id_t id, const std::vector<std::pair<ParamIndex, std::uint32_t>> &changes)
 {
-    m_graph.setParam(id, param, value);
+    m_graph.setParams(id, changes);
     if (pipe_has_port(m_pipes->pipe(id))) // an input is in the list of its new port now
         rebuildRows();
 }
@@ -199,7 +201,8 @@ StoredPipe MidiPipelineTableModel::removePipeAt(Cell cell)
     const StoredPipe removed = storedPipe(cell);
     for (const MidiMappings::param_info_t &mapping : removed.mappings)
         m_mappings->removeMapping(mapping.slot, mapping.id);
-    m_graph.setParam(id, bypassParam, true); // ends the notes that have passed the pipe
+    // Ends the notes that have passed the pipe.
+    m_graph.setParams(id, ParamUpdate(bypassParam, true).changes);
 
     if (cell.column > 0) {
         m_graph.removePipe(id);

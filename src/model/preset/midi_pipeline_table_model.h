@@ -67,7 +67,7 @@ public:
     const PipeGraph &graph() const { return m_graph; }
 
     // Edits. They keep the rows up to date; the caller makes sure that the result is sound.
-    void setParam(pipe_id_t id, ParamIndex param, std::uint32_t value);
+    void setParams(pipe_id_t id, const std::vector<std::pair<ParamIndex, std::uint32_t>> &changes);
     void storeRecord(pipe_id_t id, const pipe_t &record);       // keeps the pipe's links
     pipe_id_t insertPipeline(int row, const StoredPipe &first); // a new row; 0: there is no room
     pipe_id_t insertPipeAt(Cell cell, const StoredPipe &pipe);  // column above 0 of a pipeline
