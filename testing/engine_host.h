@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/pipe_host.h"
+#include "engine/i_pipe_host.h"
 #include "engine/xoshiro128_star_star_rng.h"
 
 #include <deque>

@@ -1,7 +1,7 @@
 #include "automation/device_connect.h"
 
 #include "automation/api_editor.h"
-#include "automation/available_devices.h"
+#include "automation/device_scan.h"
 #include "automation/document_snapshot.h"
 #include "automation/edit_request.h"
 #include "automation/status_json.h"

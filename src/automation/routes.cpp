@@ -2,8 +2,8 @@
 
 #include "automation/api_editor.h"
 #include "automation/api_run.h"
-#include "automation/available_devices.h"
 #include "automation/device_connect.h"
+#include "automation/device_scan.h"
 #include "automation/document_snapshot.h"
 #include "automation/port_names_api.h"
 #include "automation/preset_patch.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "device/box_com.h"
-#include "device/comm_api.h"
+#include "device/i_comm_api.h"
 
 #include <condition_variable>
 #include <deque>

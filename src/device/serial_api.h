@@ -1,6 +1,6 @@
 #pragma once
 
-#include "device/comm_api.h"
+#include "device/i_comm_api.h"
 #include "device/serial_line.h"
 
 #include <mutex>

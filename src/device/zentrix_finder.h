@@ -1,7 +1,7 @@
 #pragma once
 
-#include "device/comm_api.h"
 #include "device/device_value.h"
+#include "device/i_comm_api.h"
 #include "device/serial_number.h"
 #include "model/version_info.h"
 

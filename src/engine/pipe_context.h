@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/held_notes.h"
-#include "engine/midi_event_transport.h"
-#include "engine/pipe_host.h"
+#include "engine/i_midi_event_transport.h"
+#include "engine/i_pipe_host.h"
 #include "engine/pipe_state.h"
 
 class MidiMappings;

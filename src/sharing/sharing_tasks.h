@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/async_task.h"
+#include "base/i_async_task.h"
 #include "sharing/client.h"
 #include "sharing/preset_download.h"
 

@@ -1,5 +1,5 @@
-#include "automation/available_devices.h"
 #include "automation/device_connect.h"
+#include "automation/device_scan.h"
 #include "automation/port_names_api.h"
 #include "automation/status_json.h"
 #include "automation/tests/api_bench.h"

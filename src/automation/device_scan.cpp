@@ -1,4 +1,4 @@
-#include "automation/available_devices.h"
+#include "automation/device_scan.h"
 
 #include "automation/api_editor.h"
 #include "automation/status_json.h"

@@ -1,4 +1,4 @@
-#include "base/async_task.h"
+#include "base/i_async_task.h"
 
 IAsyncTask::IAsyncTask(QObject *parent) : QObject(parent) { setAutoDelete(false); }
 
