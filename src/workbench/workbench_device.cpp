@@ -75,7 +75,8 @@ void Workbench::onSyncErrorOccured(int code, int flashStage)
     m_isLossAnnounced = true;
     const auto announce = [this, code] {
         m_isLossAnnounced = false;
-        emit linkLost(code);
+        if (!m_connectInProgress) // Whoever connects by now tells of it.
+            emit linkLost(code);
     };
     QMetaObject::invokeMethod(this, announce, Qt::QueuedConnection);
 }

@@ -46,6 +46,7 @@ class WorkbenchTest : public QObject
 
 private slots:
     void worksOnAfterLostLink();
+    void leavesLostLinkToWhoeverConnects();
     void knowsWhichSlotIsItsOwn();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
@@ -92,6 +93,21 @@ void WorkbenchTest::worksOnAfterLostLink()
     QCOMPARE(at.document.table().getRowCount(), 2);
     QCOMPARE(at.difference(), "");
     QCOMPARE(losses.size(), 1);
+}
+
+void WorkbenchTest::leavesLostLinkToWhoeverConnects()
+{
+    Bench at;
+    QSignalSpy losses(&at.bench, &Workbench::linkLost);
+    QVERIFY(at.takeOver());
+    at.zentrix.device.unplug();
+    QVERIFY(!at.bench.sync().requestValue(BoxComValue::Model)); // as a poll does
+    {
+        const auto connecting = at.bench.beginConnecting();
+        QCoreApplication::processEvents();
+    }
+    QCoreApplication::processEvents();
+    QCOMPARE(losses.size(), 0);
 }
 
 void WorkbenchTest::knowsWhichSlotIsItsOwn()
