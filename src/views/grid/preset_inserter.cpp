@@ -38,9 +38,11 @@ InsertResult PresetInserter::insertStoredPreset(int row, int slot) const
         return NothingLoaded;
     PresetContent preset(**pipes);
     preset.description = device.presetName(slot);
-    device.downloadPresetPortNames(preset.portNames[PresetNames], slot);
-    preset.portNames[DeviceNames] = m_document.getPortNames(DeviceNames);
     preset.comments = device.downloadAnnotations(slot);
+    // Read last, they also fail when the link was lost at the other texts.
+    if (!device.downloadPresetPortNames(preset.portNames[PresetNames], slot))
+        return NothingLoaded;
+    preset.portNames[DeviceNames] = m_document.getPortNames(DeviceNames);
     return insertContent(tr("Preset %1").arg(slot + 1), row, preset);
 }
 

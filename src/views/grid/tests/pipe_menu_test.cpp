@@ -25,6 +25,7 @@ struct Device final : DummySync {
         ++textRequests;
         return "Stage";
     }
+    bool downloadPresetPortNames(PortNames &, int) override { return !isLostAtTexts; }
     Annotations downloadAnnotations(int) override
     {
         ++textRequests;
@@ -35,6 +36,7 @@ struct Device final : DummySync {
 
     Download stored = failed(0);
     int textRequests = 0;
+    bool isLostAtTexts = false;
 };
 
 // Inserts presets as they are.
@@ -143,6 +145,7 @@ void PipeMenuTest::insertsStoredPreset_data()
     QTest::newRow("whole") << 0 << true << 2;
     QTest::newRow("broken") << 7 << false << 0;
     QTest::newRow("lost on the way") << 0 << false << 0;
+    QTest::newRow("lost before its texts") << 0 << true << 0;
 }
 
 void PipeMenuTest::insertsStoredPreset()
@@ -152,6 +155,7 @@ void PipeMenuTest::insertsStoredPreset()
     QFETCH(const int, rows);
     Device device;
     device.stored = failed(error);
+    device.isLostAtTexts = rows == 0;
     if (arrives) {
         device.stored = std::make_shared<HeapPipes>(256, 512);
         PipeGraph(**device.stored).insertPipe(0, *pipeFromTypeName("Input"));
@@ -162,7 +166,7 @@ void PipeMenuTest::insertsStoredPreset()
     PipeMenu(document, provider, nullptr).triggerPipeMenuEntry({0, 0}, insertSlot3);
     QCOMPARE(document.table().getRowCount(), rows);
     QCOMPARE(provider.title, QString(rows > 0 ? "Preset 3" : ""));
-    QCOMPARE(device.textRequests > 0, rows > 0); // a lost device is not asked on
+    QCOMPARE(device.textRequests > 0, arrives); // a lost device is not asked on
 }
 
 void PipeMenuTest::duplicatesWhatFits()
