@@ -231,8 +231,9 @@ public:
     bool applyPortNames(PortNameSet set, const PortNames &names);
     void replaceDescription(const QString &text);
     void selectCell(Cell cell);
-    // As load, but the default port names stay, and the device gets the preset's own.
-    void replacePreset(const PresetContent &preset);
+    // As load, but the default port names stay, and the device gets the preset's own. `present` has
+    // the present rows, with the numbers that their pipes have in the new preset.
+    void replacePreset(const PresetContent &present, const PresetContent &preset);
 
 public slots:
     void setVersion(std::size_t version);
@@ -274,6 +275,7 @@ private:
                           EditLosses &losses);
     void shiftPersistentColumns(int row, int from, int delta, int removedColumn = -1);
     void movePersistentIndex(Cell from, Cell to);
+    void exchange(PresetContent present, const PresetContent &preset);
     void movePersistentIndexes(const MidiPipelineTableModel &former);
     void refreshPortCells(PortDir direction, int port);
     void sendCommentsToDevice();

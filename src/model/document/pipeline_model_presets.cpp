@@ -108,8 +108,12 @@ void PipelineModel::changePreset(const PresetContent &preset, Sameness sameness)
     const MidiPipes before(m_store); // which `preset` was made from
     const MidiControlBlock block(*m_sync);
     keepTurnedValues(after.store, before, m_store);
+    PresetContent present = content();
+    // The numbers of a device stay: then undo brings the present pipes back with other ones.
+    if (sameness == Sameness::RecordForRecord)
+        keepNumbers(present.store, after.store);
     beginUndoStep();
-    m_undoStack.push(new ReplacePresetCommand(*this, after));
+    m_undoStack.push(new ReplacePresetCommand(*this, present, after));
     endUndoStep();
 }
 
@@ -130,15 +134,14 @@ PresetContent PipelineModel::content() const
     return preset;
 }
 
-void PipelineModel::load(const PresetContent &preset)
+void PipelineModel::load(const PresetContent &preset) { exchange(content(), preset); }
+
+void PipelineModel::exchange(PresetContent present, const PresetContent &preset)
 {
     emit layoutAboutToBeChanged();
-    // The rows as they are now, with the numbers that their pipes will have.
-    HeapPipes store(m_store);
-    keepNumbers(store, preset.store);
     MidiPipelineTableModel former;
-    former.attach(store, store);
-    former.setAnnotations(getAnnotations());
+    former.attach(present.store, present.store);
+    former.setAnnotations(present.comments);
     beginUpdate();
     exchangePreset(m_store, preset.store);
     m_portNames = preset.portNames;
@@ -150,12 +153,12 @@ void PipelineModel::load(const PresetContent &preset)
     replaceDescription(preset.description);
 }
 
-void PipelineModel::replacePreset(const PresetContent &preset)
+void PipelineModel::replacePreset(const PresetContent &present, const PresetContent &preset)
 {
     emit presetAboutToBeReplaced();
     PresetContent adopted = preset;
     adopted.portNames = m_portNames;
-    load(adopted);
+    exchange(present, adopted);
     applyPortNames(PresetNames, preset.portNames[PresetNames]);
 }
 

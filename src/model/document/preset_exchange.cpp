@@ -34,6 +34,15 @@ std::vector<Chain> chainsOf(const MidiPipes &pipes)
     return chains;
 }
 
+// Row by row.
+Chain placedPipes(const MidiPipes &pipes)
+{
+    Chain placed;
+    for (const Chain &chain : chainsOf(pipes))
+        placed.insert(placed.end(), chain.begin(), chain.end());
+    return placed;
+}
+
 // The record with what its place gives it taken from another one, whose kind is the same or none.
 pipe_t atPlaceOf(pipe_t pipe, const pipe_t &other)
 {
@@ -279,10 +288,12 @@ void keepNumbers(HeapPipes &preset, const HeapPipes &present)
 
 void keepTurnedValues(MidiPipes &preset, const MidiPipes &present, const MidiPipes &turned)
 {
-    for (int id = 1; id < preset.capacity(); ++id) {
-        const auto slot = static_cast<pipe_id_t>(id);
+    // By their places: a pipe that undo has brought back can have another number.
+    const Chain places = placedPipes(present), turnedPlaces = placedPipes(turned);
+    for (std::size_t i = 0; i < std::min(places.size(), turnedPlaces.size()); ++i) {
+        const pipe_id_t slot = places[i];
         const pipe_t before = present.pipe(slot), after = preset.pipe(slot);
-        pipe_t pipe = turned.pipe(slot);
+        pipe_t pipe = turned.pipe(turnedPlaces[i]);
         // An input that was turned is in the list of another port.
         if (before.kind() != after.kind() || pipe.kind() != after.kind() || pipe_has_port(after) ||
             withoutPlace(pipe) == withoutPlace(before))

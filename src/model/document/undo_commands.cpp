@@ -71,5 +71,5 @@ void ReplacePresetCommand::replace(const PresetContent &present, const PresetCon
 {
     PresetContent preset = wanted;
     keepTurnedValues(preset.store, present.store, m_document.getPipes());
-    m_document.replacePreset(preset);
+    m_document.replacePreset(present, preset);
 }

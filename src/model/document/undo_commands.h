@@ -263,12 +263,13 @@ private:
     const PortNames m_before, m_after;
 };
 
-// Swaps the whole preset for another.
+// Swaps the whole preset for another, in which a pipe that stays has the same number.
 class ReplacePresetCommand : public QUndoCommand
 {
 public:
-    ReplacePresetCommand(PipelineModel &document, const PresetContent &after)
-        : m_document(document), m_before(document.content()), m_after(after)
+    ReplacePresetCommand(PipelineModel &document, const PresetContent &before,
+                         const PresetContent &after)
+        : m_document(document), m_before(before), m_after(after)
     {}
 
     void redo() override { replace(m_before, m_after); }

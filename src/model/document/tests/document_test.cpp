@@ -152,6 +152,7 @@ private slots:
     void undoRestoresHiddenBits();
     void undoFindsItsMapping();
     void undoFindsItsPipe();
+    void undoOfAPatchFindsItsPipes();
     void keepsTheMappingsOfItsNewForm_data();
     void keepsTheMappingsOfItsNewForm();
     void commentsStayWhereTheyWerePut();
@@ -454,6 +455,25 @@ void DocumentTest::commentsStayWhereTheyWerePut()
     QCOMPARE(preset.rows(), (QStringList{"Clock", "Input"}));
     preset.undo.setIndex(2);
     QCOMPARE(preset.rows(), (QStringList{"Input", "Clock"}));
+}
+
+// The two that were removed return with each other's numbers.
+void DocumentTest::undoOfAPatchFindsItsPipes()
+{
+    OpenPreset preset;
+    PipelineModel &document = preset.document;
+    preset.addRow({"Input", "Transpose", "Transpose"});
+    constexpr ParamIndex semitones = 1;
+    preset.set({0, 1}, semitones, 5);
+    const QStringList before = seen(document);
+    PresetContent patched = document.content();
+    patched.description = "new";
+    document.changePreset(patched, PipelineModel::Sameness::AsFile);
+    const int steps = preset.undo.index();
+    document.removePipe(preset.at(0, 1));
+    document.removePipe(preset.at(0, 1));
+    preset.undo.setIndex(steps - 1);
+    QCOMPARE(seen(document), before);
 }
 
 void DocumentTest::refusesCommentsThatDoNotFit()

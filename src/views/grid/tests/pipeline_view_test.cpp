@@ -80,6 +80,7 @@ private slots:
     void followsTheDocument();
     void followsIntoAReplacedPreset_data();
     void followsIntoAReplacedPreset();
+    void followsIntoThePresetOfADevice();
     void staysWhereOnlyValuesChange();
     void showsWhatIsMapped();
     void buildsAPipelineFromThePalette();
@@ -195,6 +196,8 @@ void PipelineViewTest::followsIntoAReplacedPreset_data()
            {"# A", "# A", "Input > Filter > Chance", same});
     newRow("pipe gone", pipe, {"# A", "# A", same, "Input > Chance"},
            {"# A", "# A", same, "Input"});
+    newRow("swapped with its neighbour", pipe, {"# A", "# A", same, "Input > Chance > Transpose"},
+           {"# A", "# A", same, "Input > Chance"});
     newRow("row above comment", comment, {"# A", other, "# A", same, same},
            {"# A", other, same, same});
     newRow("free place", freePlace, {other, "# A", "# A", same, same},
@@ -216,6 +219,18 @@ void PipelineViewTest::followsIntoAReplacedPreset()
     preset.undo.redo();
     preset.press(Qt::Key_Delete);
     QTEST(preset.rows(), "left");
+}
+
+// Which has numbers of its own.
+void PipelineViewTest::followsIntoThePresetOfADevice()
+{
+    ShownPreset preset({"Input > Chance"});
+    const ShownPreset device({"Clock", "Input > Transpose", "Input > Chance"});
+    addRows(preset.document, {"Input > Transpose"});
+    preset.click(0, 1);
+    preset.document.changePreset(device.document.content(),
+                                 PipelineModel::Sameness::RecordForRecord);
+    QCOMPARE(preset.view.currentIndex(), preset.document.index(1, 1));
 }
 
 // Each row gets the values that the next one had.
