@@ -163,6 +163,7 @@ void PipelineModel::replacePreset(const PresetContent &present, const PresetCont
 }
 
 // Persistent indexes follow the pipes and comments that stay, and a free place the pipe before it.
+// The place of a new row stays below all, but in an empty preset the first row takes it.
 void PipelineModel::movePersistentIndexes(const MidiPipelineTableModel &former)
 {
     const QModelIndexList before = persistentIndexList();
@@ -175,6 +176,8 @@ void PipelineModel::movePersistentIndexes(const MidiPipelineTableModel &former)
             const int column = std::min(cell.column, former.getColumnCount(cell.row) - 1);
             const Cell pipe = m_table.findPipe(former.getPipeIdAt({cell.row, column}));
             cell = {pipe.row, pipe.column + cell.column - column};
+        } else if (former.getRowCount() > 0) {
+            cell.row = m_table.getRowCount();
         }
         after << index(cell);
     }

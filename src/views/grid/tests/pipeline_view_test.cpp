@@ -200,6 +200,8 @@ void PipelineViewTest::followsIntoAReplacedPreset_data()
            {"# A", "# A", same, "Input > Chance"});
     newRow("row above comment", comment, {"# A", other, "# A", same, same},
            {"# A", other, same, same});
+    newRow("place below all", {0, 4}, {"# A", "# A", same, same, other},
+           {"# A", "# A", same, same, other});
     newRow("free place", freePlace, {other, "# A", "# A", same, same},
            {other, "# A", "# A", same, same});
 }
