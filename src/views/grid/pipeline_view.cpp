@@ -137,10 +137,13 @@ void PipelineView::arrange()
 void PipelineView::onPresetChanged()
 {
     arrange();
-    // The place of a pipe that is gone stays current, for the next one.
-    if (!currentIndex().isValid() && m_document)
-        selectionModel()->setCurrentIndex(m_document->index(m_currentCell),
+    // The place of a pipe that is gone stays current, for the next one, unless others are selected.
+    if (!currentIndex().isValid() && m_document) {
+        const QModelIndexList selected = selectionModel()->selectedIndexes();
+        const QModelIndex place = m_document->index(m_currentCell);
+        selectionModel()->setCurrentIndex(selected.isEmpty() ? place : selected.last(),
                                           QItemSelectionModel::NoUpdate);
+    }
     selectCurrentItem();
     reportSelectedPipe();
 }

@@ -82,6 +82,7 @@ private slots:
     void followsIntoAReplacedPreset();
     void followsIntoThePresetOfADevice();
     void staysWhereOnlyValuesChange();
+    void showsWhatStaysSelected();
     void showsWhatIsMapped();
     void buildsAPipelineFromThePalette();
     void saysWhyAPipeIsRefused();
@@ -249,6 +250,16 @@ void PipelineViewTest::staysWhereOnlyValuesChange()
     patch(0, 12);
     preset.click(0, 1);
     patch(12, 24);
+    QCOMPARE(preset.view.currentIndex(), preset.document.index(0, 1));
+}
+
+void PipelineViewTest::showsWhatStaysSelected()
+{
+    ShownPreset preset({"Input > Transpose", "Input > Delay > Chance"});
+    const ShownPreset patched({"Input > Transpose", "Input > Chance"});
+    preset.click(0, 1);
+    preset.click(1, 1, Qt::ControlModifier);
+    preset.document.changePreset(patched.document.content(), PipelineModel::Sameness::AsFile);
     QCOMPARE(preset.view.currentIndex(), preset.document.index(0, 1));
 }
 
