@@ -4,8 +4,9 @@
 
 namespace {
 
-constexpr char textEnd = '\xFF'; // occurs in no UTF-8 text
-constexpr int entryOverhead = 3; // the end of the text and the key
+constexpr char textEnd = '\xFF';  // occurs in no UTF-8 text
+constexpr int entryOverhead = 3;  // the end of the text and the key
+constexpr int mostComments = 255; // the block begins with their number
 
 } // namespace
 
@@ -60,5 +61,7 @@ int annotationsFreeBytes(const Annotations &comments, int capacity)
 
 int annotationTextCapacity(const Annotations &comments, int capacity)
 {
+    if (comments.size() >= mostComments)
+        return 0;
     return std::max(0, annotationsFreeBytes(comments, capacity) - entryOverhead);
 }

@@ -488,6 +488,13 @@ void DocumentTest::refusesCommentsThatDoNotFit()
     QVERIFY(document.setData(preset.at(1, 0), "7654321"));
     QVERIFY(!document.canAddComments());
     QCOMPARE(document.getAnnotationBytesFree(), 0);
+
+    PresetContent crowded; // takes few bytes
+    for (quint16 key = 0; key < 255; ++key)
+        crowded.comments.insert(key, "");
+    document.load(crowded);
+    QVERIFY(!document.addComment({}, "x", false));
+    QCOMPARE(savedAndOpened(document).comments, crowded.comments);
 }
 
 void DocumentTest::insertsCommentsThatFit()
