@@ -61,7 +61,10 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
 
 void ParamDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const
 {
-    if (!updateParamEditor(*editor, index))
+    // Another parameter can make a number of a choice: then what the editor holds has no meaning.
+    const bool isReadAsBefore =
+        index.data(Qt::EditRole).userType() == editor->property(originalValue).userType();
+    if (!isReadAsBefore || !updateParamEditor(*editor, index))
         emit const_cast<ParamDelegate *>(this)->closeEditor(editor);
 }
 

@@ -262,12 +262,9 @@ bool updateParamEditor(QWidget &editor, const QModelIndex &index)
 {
     const QSignalBlocker noPreview(&editor);
     const QVariant value = index.data(Qt::EditRole);
-    // A cell can turn from a choice into a number while its list is open.
-    if (auto *const box = qobject_cast<QComboBox *>(&editor)) {
-        if (const auto port = editedAs<PortValue>(value))
-            box->setCurrentIndex(port->port);
-        else if (const auto choice = editedAs<ComboValue>(value))
-            box->setCurrentIndex(choice->value);
+    if (auto *const choice = qobject_cast<QComboBox *>(&editor)) {
+        const auto port = editedAs<PortValue>(value);
+        choice->setCurrentIndex(port ? port->port : value.value<ComboValue>().value);
     }
     auto *const box = qobject_cast<QSpinBox *>(&editor);
     return !box || updateNumber(*box, value.value<IntegerValue>(),

@@ -46,7 +46,8 @@ private slots:
     void valueThatChangesMoreHasNoPreviews_data();
     void valueThatChangesMoreHasNoPreviews();
     void leavingTheEditorIsFinal();
-    void keepsAValueThatIsReadOtherwiseMeanwhile();
+    void closesWhenItsCellIsReadOtherwise_data();
+    void closesWhenItsCellIsReadOtherwise();
     void hintsAtRanges();
     void takesControllersFromTheBrowser();
     void namedValueFollowsItsCell();
@@ -291,19 +292,31 @@ void ParamDelegateTest::leavingTheEditorIsFinal()
     QCOMPARE(m_undo->count(), 1);
 }
 
-// A controller that drives "Sync to BPM" turns the chosen division into a number of hertz.
-void ParamDelegateTest::keepsAValueThatIsReadOtherwiseMeanwhile()
+// A controller that drives "Sync to BPM" turns a division into a number of hertz, or back.
+void ParamDelegateTest::closesWhenItsCellIsReadOtherwise_data()
 {
+    QTest::addColumn<bool>("followsClock");
+    QTest::newRow("the list of divisions") << true;
+    QTest::newRow("the number of hertz") << false;
+}
+
+void ParamDelegateTest::closesWhenItsCellIsReadOtherwise()
+{
+    QFETCH(bool, followsClock);
     pipe_t lfo = *pipeFromTypeName("CC LFO");
-    pipe_set_param(lfo, lfo_param::syncToBPM, true);
-    pipe_set_param(lfo, lfo_param::rate, 96);
+    pipe_set_param(lfo, lfo_param::syncToBPM, followsClock);
+    pipe_set_param(lfo, lfo_param::rate, 24);
     show(lfo);
-    const QPointer<QComboBox> division = open<QComboBox>(lfo_param::rate);
-    QVERIFY(division);
-    m_document->modifyPipeLive(m_model->pipeIndex(), {{lfo_param::syncToBPM, false}});
+    const QPointer<QWidget> editor = open(lfo_param::rate);
+    QVERIFY(editor);
+    m_document->modifyPipeLive(m_model->pipeIndex(),
+                               {
+                                   {lfo_param::syncToBPM, !followsClock},
+                                   {lfo_param::rate,      512          }
+    });
     m_view->setFocus();
-    QTRY_VERIFY(!division);
-    QCOMPARE(stored(lfo_param::rate), 96);
+    QTRY_VERIFY(!editor);
+    QCOMPARE(stored(lfo_param::rate), 512);
     QCOMPARE(m_undo->count(), 0);
 }
 
