@@ -123,6 +123,7 @@ void ZentrixSync::reportOtherPreset()
     if (std::exchange(m_hasSentEdits, false))
         loadDevice(m_device.currentPreset);
     m_mark.forget();
+    readValue(BoxComValue::Modified); // Without a mark, an old value would tell of another load.
     if (!isLinkOpen())
         return;
     setStatus(Status::OutOfStep);

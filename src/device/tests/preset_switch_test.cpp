@@ -59,6 +59,7 @@ private slots:
     void takesStoreAtDeviceForNoSwitch();
     void writesNothingIntoOtherPreset_data();
     void writesNothingIntoOtherPreset();
+    void tellsOfSwitchOnce();
     void noticesSwitchWhileCatchingUp();
     void findsKnobTurnOfLostAnswer();
     void takesKnobTurnDuringEditForNoSwitch();
@@ -164,6 +165,20 @@ void PresetSwitchTest::writesNothingIntoOtherPreset()
     QCOMPARE(preset.switches, QList{slot});
     QCOMPARE(preset.sync.status(), Status::OutOfStep);
     QVERIFY(preset.zentrix.errors.empty());
+}
+
+// What was being typed meanwhile would be refused, if the edit found the same switch again.
+void PresetSwitchTest::tellsOfSwitchOnce()
+{
+    PlayedPreset preset;
+    QVERIFY(preset.prepare());
+    preset.addPipeBehindTranspose();
+    preset.loadAtDevice(otherSlot);
+    preset.sync.blockMidiControl(); // polls
+    preset.sync.unblockMidiControl();
+    preset.document.toggleBypass(preset.document.index(0, 1));
+    QVERIFY(pipe_is_bypassed(preset.document.getPipeById(2)));
+    QCOMPARE(preset.switches, QList{otherSlot});
 }
 
 void PresetSwitchTest::noticesSwitchWhileCatchingUp()
