@@ -120,6 +120,7 @@ private:
     pipe_id_t m_id = 0;
     pipe_t m_record{};
     std::optional<pipe_t> m_editBase; // the record that the next final edit starts from
+    bool m_hasPreview = false;        // since the open editor was made
     std::unique_ptr<IModelPipe> m_pipe;
     std::unique_ptr<IPropertiesItem> m_root; // its rows point at parameters of m_pipe
     QHash<ParamIndex, std::uint32_t> m_liveValues;

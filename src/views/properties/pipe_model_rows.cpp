@@ -230,5 +230,6 @@ void PipeModel::announceRows(Column from)
 void PipeModel::setOpenEditor(const QObject *editor)
 {
     m_openEditor = editor;
+    m_hasPreview = false;
     connect(editor, &QObject::destroyed, &m_refreshTimer, qOverload<>(&QTimer::start));
 }

@@ -46,6 +46,8 @@ private slots:
     void valueThatChangesMoreHasNoPreviews_data();
     void valueThatChangesMoreHasNoPreviews();
     void leavingTheEditorIsFinal();
+    void leavesAloneWhatAControllerTurns_data();
+    void leavesAloneWhatAControllerTurns();
     void closesWhenItsCellIsReadOtherwise_data();
     void closesWhenItsCellIsReadOtherwise();
     void hintsAtRanges();
@@ -290,6 +292,30 @@ void ParamDelegateTest::leavingTheEditorIsFinal()
     m_view->setFocus();
     QTRY_VERIFY(!editor);
     QCOMPARE(m_undo->count(), 1);
+}
+
+void ParamDelegateTest::leavesAloneWhatAControllerTurns_data()
+{
+    QTest::addColumn<bool>("isCancelled");
+    QTest::newRow("left") << false;
+    QTest::newRow("cancelled") << true;
+}
+
+void ParamDelegateTest::leavesAloneWhatAControllerTurns()
+{
+    QFETCH(bool, isCancelled);
+    show("Delay");
+    const QPointer<QWidget> editor = open(3);
+    m_document->modifyPipeLive(m_model->pipeIndex(), {
+                                                         {3, 9}
+    });
+    if (isCancelled)
+        QTest::keyClick(editor, Qt::Key_Escape);
+    else
+        m_view->setFocus();
+    QTRY_VERIFY(!editor);
+    QCOMPARE(stored(3), 9);
+    QCOMPARE(m_undo->count(), 0);
 }
 
 // A controller that drives "Sync to BPM" turns a division into a number of hertz, or back.
