@@ -9,6 +9,8 @@
 #include <QTemporaryDir>
 #include <QTest>
 
+#include <ctime>
+
 namespace {
 
 const QString unavailable = "Parameter catalog is unavailable.";
@@ -44,6 +46,15 @@ INSERT INTO bindings(id, parameter_id, type, msb, lsb, resolution, min_value, ma
     (110, 108, 'CC', 22, 0, '7_msb', 0, 127, NULL, 100),
     (111, 109, 'CC', 23, 0, '7_msb', 0, 127, NULL, NULL);
 INSERT INTO search_index VALUES (101, 'loudness');
+)";
+
+// 40000 names with hundreds of accents on one letter, which Qt would have to sort.
+const QByteArray accentedAliases = R"(
+DROP TABLE product_aliases;
+CREATE VIEW product_aliases AS
+    WITH RECURSIVE names(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM names WHERE n<40000)
+    SELECT 1 AS product_id, n || replace(hex(zeroblob(240)), '00', char(769))
+                              || replace(hex(zeroblob(240)), '00', char(790)) AS alias FROM names;
 )";
 
 // Puts a view in the place of a table that goes on with this row for ever.
@@ -150,13 +161,17 @@ void ParameterCatalogTest::refusesInvalidFile_data()
     row("endless search words", endless("search_index", "NULL,NULL"));
     row("endless value names", endless("enum_values", "NULL,NULL,NULL,NULL,NULL"));
     row("views that double each other", doublingViews());
+    row("accents without end", accentedAliases, {});
     row("name of 70 kB", "UPDATE products SET name=printf('%.70000c','x') WHERE id=1");
 }
 
 void ParameterCatalogTest::refusesInvalidFile()
 {
     QFETCH(QByteArray, changes);
-    const ParameterCatalog catalog(copyOfShipped(changes));
+    const QString path = copyOfShipped(changes);
+    const std::clock_t start = std::clock();
+    const ParameterCatalog catalog(path);
+    QVERIFY((std::clock() - start) / CLOCKS_PER_SEC < 12); // of the processor
     QTEST(catalog.errorString(), "error");
     QCOMPARE(catalog.productNames(1).has_value(), catalog.errorString().isEmpty());
 }
