@@ -87,7 +87,8 @@ Result<QString> installDatabaseUpdate(const QByteArray &bytes, const QDateTime &
     } else if (!replaceFile(path, bytes)) {
         return failed(QObject::tr("Cannot save the database update."));
     }
-    if (!writeReleaseNote(path, released))
+    // A date that lies ahead would hide all later updates.
+    if (!writeReleaseNote(path, std::min(released, QDateTime::currentDateTimeUtc())))
         return failed(QObject::tr("Cannot save the database release date."));
     return path;
 }

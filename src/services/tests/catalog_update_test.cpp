@@ -19,14 +19,18 @@ Q_DECLARE_METATYPE(WebHost::Page)
 
 namespace {
 
-WebHost::Page released(const QByteArray &file, const char *date)
+// Newer than the shipped catalog, but not in the future.
+const QDateTime newer = QDateTime::currentDateTimeUtc(), earlier = newer.addSecs(-1);
+
+WebHost::Page released(const QByteArray &file, const QDateTime &date)
 {
     WebHost::Page page{file};
-    page.headers.emplace("Last-Modified", date);
+    const QString format = "ddd, dd MMM yyyy hh:mm:ss 'GMT'";
+    page.headers.emplace("Last-Modified", QLocale::c().toString(date, format).toStdString());
     return page;
 }
 
-WebHost::Page catalogWith(const QByteArray &product, const char *date)
+WebHost::Page catalogWith(const QByteArray &product, const QDateTime &date)
 {
     const QTemporaryDir folder;
     copyShippedDatabase(folder.filePath("new.db"),
@@ -35,8 +39,6 @@ WebHost::Page catalogWith(const QByteArray &product, const char *date)
 }
 
 QString firstProduct() { return ParameterCatalog::instance().productNames(1).value().name; }
-
-constexpr char may[] = "Wed, 01 May 2030 10:00:00 GMT", june[] = "Sat, 01 Jun 2030 10:00:00 GMT";
 
 struct Editor {
     Editor()
@@ -80,21 +82,21 @@ void CatalogUpdateTest::followsAnEarlierUpdate_data()
     QTest::addColumn<QString>("message"); // its beginning
     QTest::addColumn<QString>("outcome");
     QTest::addColumn<int>("error");
-    QTest::addColumn<QString>("release");
+    QTest::addColumn<QDateTime>("release");
 
-    QTest::newRow("newer") << catalogWith("June", june) << "CC NRPN definitions have been updated."
-                           << "updated" << 0 << "2030-06-01T10:00:00Z";
-    QTest::newRow("the same") << catalogWith("June", may)
+    QTest::newRow("newer") << catalogWith("New", newer) << "CC NRPN definitions have been updated."
+                           << "updated" << 0 << newer;
+    QTest::newRow("the same") << catalogWith("New", earlier)
                               << "Your CC NRPN definitions are already up to date."
-                              << "up_to_date" << 0 << "2030-05-01T10:00:00Z";
-    QTest::newRow("no database") << released("<html>", june)
+                              << "up_to_date" << 0 << earlier;
+    QTest::newRow("no database") << released("<html>", newer)
                                  << "The database update could not be installed."
-                                 << "install_failed" << 0 << "2030-06-01T10:00:00Z";
+                                 << "install_failed" << 0 << newer;
     QTest::newRow("not found") << WebHost::Page{"", 404}
                                << "The database download failed (error 404)."
-                               << "download_failed" << 404 << "";
+                               << "download_failed" << 404 << QDateTime();
     QTest::newRow("cancelled") << WebHost::Page{.isAnswered = false} << ""
-                               << "canceled" << 0 << "";
+                               << "canceled" << 0 << QDateTime();
 }
 
 void CatalogUpdateTest::followsAnEarlierUpdate()
@@ -106,8 +108,8 @@ void CatalogUpdateTest::followsAnEarlierUpdate()
     const RecordedUsage usage;
     Editor editor;
     editor.isTelemetryOn = false;
-    editor.updateFrom(catalogWith("May", may));
-    QCOMPARE(firstProduct(), "May");
+    editor.updateFrom(catalogWith("Earlier", earlier));
+    QCOMPARE(firstProduct(), "Earlier");
 
     editor.isTelemetryOn = true;
     if (!page.isAnswered)
@@ -118,20 +120,21 @@ void CatalogUpdateTest::followsAnEarlierUpdate()
     const QStringList messages = editor.updateFrom(page);
     QCOMPARE(messages.size(), message.isEmpty() ? 0 : 1);
     QCOMPARE(messages.value(0).left(message.size()), message);
-    QCOMPARE(firstProduct(), outcome == "updated" ? "June" : "May");
+    QCOMPARE(firstProduct(), outcome == "updated" ? "New" : "Earlier");
     QCOMPARE(changes.size(), outcome == "updated" ? 1 : 0);
 
     QCOMPARE(usage.named("ccnrpn_up_done").size(), 1);
     const QVariantMap done = usage.named("ccnrpn_up_done").first();
     QVERIFY(!done["a"].toUuid().isNull());
     const QVariantMap start{
-        {"a",  done["a"]             },
-        {"cr", "2030-05-01T10:00:00Z"}
+        {"a",  done["a"]                    },
+        {"cr", earlier.toString(Qt::ISODate)}
     };
     QCOMPARE(usage.named("ccnrpn_up_start"), {start});
     QCOMPARE(done["r"].toString(), outcome);
     QTEST(done["er"].toInt(), "error");
-    QTEST(done["dr"].toString(), "release");
+    QFETCH(QDateTime, release);
+    QCOMPARE(done["dr"].toString(), release.toString(Qt::ISODate));
 }
 
 QTEST_MAIN(CatalogUpdateTest)
