@@ -37,7 +37,14 @@ Result<> tryDatabase(const QByteArray &bytes, const QString &folder)
     const ParameterCatalog catalog(file.fileName());
     if (!catalog.errorString().isEmpty())
         return failed(catalog.errorString());
-    if (!catalog.hasBindings())
+    int bindings = 0;
+    for (const char *const protocol : {"CC", "NRPN"}) {
+        const Result<QJsonArray> found = catalog.queryByType(protocol);
+        if (!found)
+            return failed(found.error());
+        bindings += found->size();
+    }
+    if (bindings == 0)
         return failed(QObject::tr("The database contains no usable CC or NRPN definitions."));
     return {};
 }

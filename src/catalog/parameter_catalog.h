@@ -27,7 +27,6 @@ public:
     static QString updateFolder(); // of downloaded databases
 
     const QString &databasePath() const { return m_path; }
-    bool hasBindings() const; // for the parameter browser, other than the standard RPNs
 
     std::function<std::shared_ptr<IParameterCatalog>()> pickerCatalogFactory() const override;
     std::optional<Product> productNames(std::uint16_t id) const override;

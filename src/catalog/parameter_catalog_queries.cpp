@@ -32,13 +32,6 @@ QJsonObject bindingObject(const Statement &row, const QStringList &columns)
 
 } // namespace
 
-bool ParameterCatalog::hasBindings() const
-{
-    Statement row(m_database, "SELECT 1 FROM parameter_picker WHERE type IN ('CC','NRPN') "
-                              "AND product_id BETWEEN 1 AND 2047 LIMIT 1");
-    return row.next();
-}
-
 Result<QJsonArray> ParameterCatalog::queryByType(const QString &protocol) const
 {
     return queryBindings(protocol, 0,

@@ -59,12 +59,13 @@ public:
 
     void countRow(sqlite3_stmt *row)
     {
-        constexpr int object = 400; // what callers make of a row, beside the texts
-        m_bytesLeft -= object;
+        // What callers make of a row: an object that names its values, and texts to search in.
+        constexpr int value = 100, letter = 8;
         for (int column = 0; column < sqlite3_data_count(row); ++column) {
+            m_bytesLeft -= value;
             const int type = sqlite3_column_type(row, column);
             if (type == SQLITE_TEXT || type == SQLITE_BLOB)
-                m_bytesLeft -= sqlite3_column_bytes(row, column);
+                m_bytesLeft -= letter * sqlite3_column_bytes(row, column);
         }
     }
 
@@ -76,7 +77,7 @@ private:
 
     std::chrono::nanoseconds m_timeLeft = std::chrono::seconds(5);
     std::chrono::nanoseconds m_end = m_timeLeft.max(); // of the call that runs
-    qint64 m_bytesLeft = 300 << 20;
+    qint64 m_bytesLeft = 500 << 20;
 };
 
 Database::Database(const QString &path, Access access)

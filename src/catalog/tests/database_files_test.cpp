@@ -91,6 +91,10 @@ void DatabaseFilesTest::refusesUpdate_data()
     QTest::newRow("nothing to browse")
         << database("New", "DELETE FROM search_index; DELETE FROM bindings") << march
         << "The database contains no usable CC or NRPN definitions.";
+    QTest::newRow("a list that fails")
+        << database("New", "DROP TABLE search_index; CREATE VIEW search_index AS "
+                           "SELECT id AS binding_id, json('{' || id) AS text FROM bindings")
+        << march << "Cannot finish parameter catalog query.";
 }
 
 void DatabaseFilesTest::refusesUpdate()
