@@ -104,6 +104,13 @@ void adoptInstallationName(AccountContext &context, const QJsonObject &reply)
     context.state["nameRevision"] = revision;
 }
 
+qint64 secondsLeft(const QJsonValue &storedTime)
+{
+    constexpr qint64 longestWait = 25 * 3600;
+    const qint64 left = wholePart(storedTime) - nowSeconds();
+    return left <= longestWait ? left : 0;
+}
+
 qint64 backOffSeconds(int failures, qint64 longest)
 {
     return std::min(qint64(30) << std::clamp(failures, 0, 32), longest);

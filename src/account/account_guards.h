@@ -45,6 +45,10 @@ bool hasControlCharacter(const QString &text);
 // Takes the computer's name from a reply of the account service, unless it is outdated or unfit.
 void adoptInstallationName(AccountContext &context, const QJsonObject &reply);
 
+// Until a stored time. No wait is longer than a day and an hour: what lies further ahead comes from
+// a clock that was wrong, and counts as over.
+qint64 secondsLeft(const QJsonValue &storedTime);
+
 // Seconds to wait after so many failures in a row: 60, 120, 240 and so on.
 qint64 backOffSeconds(int failures, qint64 longest = 1920);
 

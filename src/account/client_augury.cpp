@@ -15,7 +15,7 @@ constexpr int mostFailuresCounted = 7;
 
 qint64 secondsToRetry(const OpenAccount &account)
 {
-    return account.number("auguryRetryAt") - nowSeconds();
+    return secondsLeft(account.context.state["auguryRetryAt"]);
 }
 
 bool isDueBySchedule(const OpenAccount &account, bool force)

@@ -73,7 +73,7 @@ private:
     Outcome<> signOutOver(const Failure &failure);
     Outcome<> backOffFromSignInService(const Failure &failure);
     Outcome<> scheduleNextSync(const Outcome<> &run);
-    qint64 secondsTo(const char *member) const { return m_account.number(member) - nowSeconds(); }
+    qint64 secondsTo(const char *member) const { return secondsLeft(m_state.value(member)); }
 
     OpenAccount m_account;
     QJsonObject &m_state;

@@ -13,7 +13,7 @@ namespace {
 // The entry as it stays in the outbox; nothing once the service has taken it.
 std::optional<QJsonObject> deliver(QJsonObject entry, const Config &config)
 {
-    if (wholePart(entry.value("nextAttempt")) > nowSeconds())
+    if (secondsLeft(entry.value("nextAttempt")) > 0)
         return entry;
     const ServiceResponse response =
         serviceRequest(jsonPost(config, "/v1/logout", pick(entry, {"credential"})));

@@ -77,8 +77,9 @@ std::pair<ServiceResponse, LogReason> readAnswer(const httplib::Result &answer,
         response.error = QString(unreachable).arg(origin);
         return {response, reasonFor(answer.error())};
     }
-    response.retryAfter =
-        QByteArray::fromStdString(answer->get_header_value("Retry-After")).toInt();
+    constexpr int longestWait = 86400;
+    const auto retryAfter = QByteArray::fromStdString(answer->get_header_value("Retry-After"));
+    response.retryAfter = std::min(retryAfter.toInt(), longestWait);
     const auto body = answer->body.empty()
                           ? QJsonObject()
                           : parseJsonObject(QByteArray::fromStdString(answer->body));

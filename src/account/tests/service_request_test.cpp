@@ -69,6 +69,9 @@ private slots:
         QTest::newRow("throttled") << 429 << R"({"error": "slow"})"
                                    << "60"
                                    << "slow: slow. Retry after 60 seconds.";
+        QTest::newRow("throttled for ever") << 429 << R"({"error": "slow"})"
+                                            << "2147483647"
+                                            << "slow: slow. Retry after 86400 seconds.";
         QTest::newRow("down") << 503 << R"({"error": "server_error"})"
                               << "30"
                               << "server_error" + unavailable + "Retry after 30 seconds.";

@@ -118,6 +118,18 @@ private slots:
         QVERIFY(liesAhead(stored("nextAttempt"), 3600));
     }
 
+    void forgetsWaitsOfAWrongClock()
+    {
+        const qint64 nextMonth = nowSeconds() + 30 * 86400;
+        m_account->store({
+            {"profileNextAttempt", nextMonth},
+            {"nextAttempt",        nextMonth},
+            {"nextAccountSync",    nextMonth}
+        });
+        QCOMPARE(sync(poll), "ok");
+        QVERIFY(routes().endsWith("activity"));
+    }
+
     void signsOutWhenRefused_data()
     {
         QTest::addColumn<QString>("route");
