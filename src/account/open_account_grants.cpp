@@ -5,6 +5,7 @@
 #include "account/service_urls.h"
 #include "account/token_request.h"
 #include "account/token_verifier.h"
+#include "core/utf8.h"
 
 namespace zxaccount {
 namespace {
@@ -116,7 +117,8 @@ Outcome<QJsonObject> verifiedIdentity(const IssuedTokens &tokens, const QJsonObj
 // Of all that is told about the user, only the name is kept.
 void takeProfile(QJsonObject &state, const QJsonObject &profile)
 {
-    state.insert("name", profile["name"]);
+    constexpr int longestName = 200; // bytes; the menu measures every letter
+    state["name"] = truncateUtf8(profile["name"].toString(), longestName);
     state.remove("email");
 }
 
@@ -232,12 +234,12 @@ Outcome<> OpenAccount::requestProfile()
         return refuse("invalid_profile",
                       "Auth returned a profile that does not match this account.");
 
-    const bool isNewName = profile->value("name") != context.state.value("name");
+    const QString oldName = text("name");
     takeProfile(context.state, *profile);
     context.state.remove("profileNextAttempt");
     return save().map([&] {
         logEvent(LogArea::publication, LogOutcome::accepted, LogReason::none,
-                 {.changed = isNewName});
+                 {.changed = text("name") != oldName});
     });
 }
 

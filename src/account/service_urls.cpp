@@ -80,6 +80,9 @@ bool mayCarryCredentials(const QUrl &url)
 
 bool sameOrigin(const QString &candidate, const QString &reference)
 {
+    constexpr int longest = 2000; // Qt needs quadratic time for the name of a host
+    if (candidate.size() > longest)
+        return false;
     const QUrl url(candidate);
     return shareOrigin(url, QUrl(reference)) && url.userInfo().isEmpty() && !url.hasFragment();
 }

@@ -88,7 +88,10 @@ template <typename Entry> bool read(const Json &value, QVector<Entry> &entries)
 
 bool readArtwork(const Json &value, QString &url)
 {
+    constexpr int longest = 2000; // Qt needs quadratic time for the name of a host
     read(member(value, "url"), url);
+    if (url.size() > longest)
+        url.clear();
     return value.is_null() || value.is_object();
 }
 

@@ -52,10 +52,12 @@ private slots:
         QVERIFY(stored("email").isUndefined());
         QVERIFY(std::abs(stored("nextAccountSync").toDouble() - nowSeconds() - 86400) < 1900);
 
+        m_account->service.setUserName(QString(100'000, 'a'));
         QCOMPARE(sync(poll), "ok");
         QCOMPARE(routes(), "");
         QCOMPARE(sync(startup), "ok");
         QVERIFY(routes().endsWith("activity"));
+        QCOMPARE(shown("name"), QString(200, 'a'));
     }
 
     void repeatsRefreshWhoseAnswerWasLost()
