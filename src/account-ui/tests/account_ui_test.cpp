@@ -158,6 +158,7 @@ private slots:
         editor->progress()->findChild<QPushButton *>()->click();
         QVERIFY(editor->progress()->isVisible());
         QCOMPARE(editor->progress()->labelText(), "Cancelling sign-in…");
+        QVERIFY(!QApplication::activeModalWidget());
         cancel.open();
         EVENTUALLY(!editor->progress());
         QVERIFY(!editor->isSignedIn());
