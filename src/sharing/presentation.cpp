@@ -47,7 +47,7 @@ QString withLineBreaksAlone(const QString &html)
 }
 
 // The GUI thread measures every word of an item: without limits the service could stall it.
-constexpr int mostTags = 100, longestName = 200, longestExcerpt = 1000;
+constexpr int mostTags = 20, longestName = 200, longestExcerpt = 1000;
 
 void shorten(QVector<presetgarden::TaxonomyInline> &tags)
 {
@@ -151,14 +151,12 @@ void makePlain(presetgarden::Patch &patch)
 
 QImage decodeArtwork(QByteArray bytes)
 {
-    constexpr int longestSide = 512; // the list keeps the artwork of all its presets
     QBuffer buffer(&bytes);
     QImageReader reader(&buffer);
     const QImage image = isSafeToRead(reader, bytes) ? reader.read() : QImage();
-    if (std::max(image.width(), image.height()) <= longestSide)
+    if (image.size().boundedTo(largestArtwork) == image.size())
         return pixelsAlone(image);
-    return pixelsAlone(
-        image.scaled(longestSide, longestSide, Qt::KeepAspectRatio, Qt::SmoothTransformation));
+    return pixelsAlone(image.scaled(largestArtwork, Qt::KeepAspectRatio, Qt::SmoothTransformation));
 }
 
 QImage makeThumbnail(const QImage &image)

@@ -8,7 +8,8 @@ namespace {
 
 using Json = jsoncons::json;
 
-constexpr std::size_t longestPage = 100; // patches; the window would stall on thousands of items
+// The window would stall on thousands of items. Nobody asks for more patches at once.
+constexpr std::size_t longestPage = 10;
 
 // The parser limits the nesting, and keeps the first of two members with the same name.
 Answer<Json> parse(const QByteArray &body)

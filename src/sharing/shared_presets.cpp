@@ -23,7 +23,7 @@ QImage smallArtwork(const QImage &image)
     if (image.isNull())
         return {};
     constexpr int gap = 24; // to the text: Qt gives a floating picture no margin
-    QImage small = image.scaled(400, 240, Qt::KeepAspectRatio, Qt::SmoothTransformation)
+    QImage small = image.scaled(largestArtwork, Qt::KeepAspectRatio, Qt::SmoothTransformation)
                        .convertToFormat(QImage::Format_ARGB32);
     small = small.copy(small.rect().adjusted(0, 0, gap, 0));
     small.setDevicePixelRatio(2);

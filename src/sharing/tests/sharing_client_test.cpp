@@ -136,8 +136,8 @@ private slots:
         QTest::newRow("no list") << list("{}") << -4;
         QTest::newRow("a number for a patch") << pageWith("}]", "}, 1]") << -4;
         const QByteArray patchAndComma = QByteArray(onePage).mid(1).chopped(1) + ',';
-        QTest::newRow("far too long")
-            << pageWith("[{", '[' + patchAndComma.repeated(999) + '{') << -4;
+        QTest::newRow("more patches than anybody asks for")
+            << pageWith("[{", '[' + patchAndComma.repeated(10) + '{') << -4;
         QTest::newRow("text after the end") << pageWith("}]", "}] x") << -3;
         QTest::newRow("comment") << pageWith("}]", "}/**/]") << -3;
         QTest::newRow("deep nesting") << list(QByteArray(3 << 20, '[')) << -3;

@@ -175,7 +175,7 @@ private slots:
         QTest::newRow("WebP") << QByteArray::fromHex("524946461c000000574542505650384c0f000000"
                                                      "2f010000000710fd8ffe0722a2ff0100")
                               << QSize(2, 1);
-        QTest::newRow("large") << picture(4000, 2000, "JPEG") << QSize(512, 256);
+        QTest::newRow("large") << picture(4000, 2000, "JPEG") << QSize(400, 200);
         QTest::newRow("huge") << picture(8000, 8000, "PNG") << none;
         QTest::newRow("huge upside down")
             << picture(8000, 1, "BMP").replace(22, 4, QByteArray::fromHex("c0e0ffff")) << none;
@@ -237,7 +237,7 @@ private slots:
         makePlain(patch);
         QCOMPARE(patch.title, "One two three");
         QCOMPARE(patch.author.name.size(), 200);
-        QCOMPARE(patch.tags.size(), 100);
+        QCOMPARE(patch.tags.size(), 20);
         QCOMPARE(patch.tags.last().name.size(), 200);
     }
 };
