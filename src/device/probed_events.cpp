@@ -2,6 +2,8 @@
 
 ProbedEvents::ProbedEvents()
 {
+    constexpr std::size_t longestHistory = 100'000; // groups; a monitor can be open for days
+    m_slots.fill(EventGroupStore(longestHistory));
     m_publishing.setSingleShot(true);
     m_publishing.callOnTimeout([this] {
         for (EventGroupStore &slot : m_slots)

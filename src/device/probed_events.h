@@ -6,7 +6,7 @@
 
 #include <array>
 
-// The events of all the device's probe slots, for those who read them later.
+// The latest events of all the device's probe slots, for those who read them later.
 class ProbedEvents
 {
 public:

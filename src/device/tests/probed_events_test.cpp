@@ -15,6 +15,7 @@ private slots:
     void readsOn();
     void forgetsAndCountsAnew();
     void keepsTheSlotsApart();
+    void keepsTheLatestEvents();
 };
 
 namespace {
@@ -151,6 +152,16 @@ void ProbedEventsTest::keepsTheSlotsApart()
     events.release(0);
     QCOMPARE(read(0), {});
     QCOMPARE(read(3), {1});
+}
+
+void ProbedEventsTest::keepsTheLatestEvents()
+{
+    ProbedEvents events;
+    for (int note = 0; note < 100'002; ++note)
+        events.addBatch({}, probedEvents("0 in on 60"));
+    const EventGroupStore::ReadResult result = events.slot(0).readSince(1);
+    QCOMPARE(result.oldestSeq, 3u);
+    QVERIFY(result.truncated);
 }
 
 QTEST_MAIN(ProbedEventsTest)
