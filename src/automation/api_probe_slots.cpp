@@ -77,10 +77,9 @@ ApiProbeSlots::ApiProbeSlots(Workbench &bench, MillisecondClock clock)
     connect(&m_leaseTimer, &QTimer::timeout, this, &ApiProbeSlots::checkLeases);
     connect(&bench, &Workbench::probeSlotReleased, this,
             [this](int slot) { setDeadline(slot, {}); });
-    connect(&bench.document(), &PipelineModel::presetAboutToBeReplaced, this,
-            &ApiProbeSlots::notePlaces);
-    // The version changes at the end of the replacement: the device has the new pipes then.
-    connect(&bench.document(), &PipelineModel::versionChanged, this, &ApiProbeSlots::followPlaces);
+    // The last change of an edit: the device has the new pipes then.
+    connect(&bench.document(), &PipelineModel::versionChanged, this,
+            &ApiProbeSlots::releaseRemovedPipes);
 }
 
 ApiReply ApiProbeSlots::list()
@@ -236,21 +235,12 @@ void ApiProbeSlots::scheduleLeaseTimer()
         m_leaseTimer.start(static_cast<int>(std::max<qint64>(0, next - m_now())));
 }
 
-void ApiProbeSlots::notePlaces()
+// A later pipe can get the number of one that is gone.
+void ApiProbeSlots::releaseRemovedPipes()
 {
     for (int slot = firstHelper; slot < probeSlotCount; ++slot) {
-        if (probedPipe(slot) != 0)
-            m_places.emplace_back(slot, m_bench.document().table().findPipe(probedPipe(slot)));
-    }
-}
-
-void ApiProbeSlots::followPlaces()
-{
-    for (const auto &[slot, cell] : std::exchange(m_places, {})) {
-        const pipe_id_t pipe = m_bench.document().table().getPipeIdAt(cell);
-        if (pipe == 0)
+        const pipe_id_t pipe = probedPipe(slot);
+        if (pipe != 0 && !m_bench.document().table().findPipe(pipe).isValid())
             release(slot);
-        else if (pipe != probedPipe(slot))
-            m_bench.sync().setProbedPipeId(slot, pipe);
     }
 }

@@ -3,7 +3,6 @@
 #include "automation/api_values.h"
 #include "automation/steady_clock.h"
 #include "device/probe_stream.h"
-#include "model/preset/midi_pipeline_table_model.h"
 
 #include <QTimer>
 
@@ -34,14 +33,10 @@ private:
     void setDeadline(int slot, std::optional<qint64> deadline);
     void checkLeases();
     void scheduleLeaseTimer();
-
-    void notePlaces();
-    void followPlaces();
+    void releaseRemovedPipes();
 
     Workbench &m_bench;
     const MillisecondClock m_now;
     std::array<std::optional<qint64>, probeSlotCount> m_deadlines;
     QTimer m_leaseTimer;
-    // Where the probed pipes stood, while the preset is being replaced: its pipes get new numbers.
-    std::vector<std::pair<int, Cell>> m_places;
 };

@@ -4,7 +4,7 @@
 #include "automation/document_snapshot.h"
 #include "automation/edit_request.h"
 #include "automation/json_patch.h"
-#include "automation/unchanged_pipes.h"
+#include "automation/known_pipes.h"
 #include "core/compact_json.h"
 #include "model/files/preset_json_export.h"
 #include "model/files/preset_json_import.h"
@@ -24,31 +24,6 @@ Result<LoadedPreset, PresetJsonError> readForDocument(const ApiEditor &editor,
                           {.pipes = document.pipeCapacity(),
                            .mappings = document.getMappings().capacity(),
                            .commentBytes = document.getAnnotationCapacity()});
-}
-
-// Clients copy rows and pipes out of the snapshot, which has members that a preset leaves out.
-QJsonObject withoutSnapshotKeys(QJsonObject preset)
-{
-    QJsonArray rows;
-    for (const QJsonValue &value : preset["rows"].toArray()) {
-        QJsonObject row = value.toObject();
-        row.remove("row");
-        row.remove("columnCount");
-        QJsonArray pipes;
-        for (const QJsonValue &item : row.value("pipes").toArray()) {
-            QJsonObject pipe = item.toObject();
-            pipe.remove("address");
-            pipe.remove("broken");
-            if (pipe.value("mappings") == QJsonArray())
-                pipe.remove("mappings");
-            pipes << pipe;
-        }
-        if (row.value("rowType") == "pipeline")
-            row["pipes"] = pipes;
-        rows << row;
-    }
-    preset["rows"] = rows;
-    return preset;
 }
 
 // After a patch that leaves the rows alone, all pipes and mappings keep their numbers too.
@@ -77,18 +52,19 @@ ApiReply applyPatch(ApiEditor &editor, const EditRequest &request, const QJsonAr
     if (!loaded)
         return refusePatch(request, {"patched_preset_invalid", loaded.error().text});
     QStringList warnings = current->warnings;
-    // Read again, even an unchanged preset need not come back byte for byte.
-    const QJsonObject normalised = withoutSnapshotKeys(*patched);
-    if (normalised != current->json) {
+    if (*patched != current->json) {
+        // In the words of the document: clients leave out members, and send some of the snapshot.
+        const auto result = exportPresetJson(loaded->preset, editor.pipeContext());
+        if (!result)
+            return unavailable(result.error());
         if (const auto refusal = request.refusalAfterEditing())
             return *refusal;
         PipelineModel &document = editor.document();
-        const QJsonArray rows = normalised["rows"].toArray();
+        const QJsonArray rows = result->json["rows"].toArray();
         document.changePreset(
             rows == current->json["rows"].toArray()
                 ? withTextsOf(document.content(), loaded->preset)
-                : withUnchangedPipes(loaded->preset, document, {current->json, operations, rows}),
-            PipelineModel::Sameness::AsFile);
+                : withKnownPipes(loaded->preset, document, {current->json, operations, rows}));
         warnings += loaded->warnings;
     }
 

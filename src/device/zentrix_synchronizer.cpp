@@ -2,12 +2,13 @@
 
 #include "device/zentrix_sync.h"
 
-void ZentrixSynchronizer::PipesListener::onPipeChanged(pipe_id_t id, const pipe_t &,
+void ZentrixSynchronizer::PipesListener::onPipeChanged(pipe_id_t id, const pipe_t &before,
                                                        const pipe_t &after)
 {
     // While a control is dragged, its pipe changes many times in a row: the last record is enough.
+    // But a slot that was emptied has to forget what its pipe played.
     std::vector<Change> &changes = owner.m_changes;
-    if (!changes.empty() && changes.back().step == Pipe &&
+    if (before.kind() == after.kind() && !changes.empty() && changes.back().step == Pipe &&
         changes.back().request.read<pipe_id_t>() == std::tuple(id))
         changes.pop_back();
     owner.add(Pipe, request::writePipe(id, after));

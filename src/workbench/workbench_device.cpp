@@ -209,7 +209,7 @@ void Workbench::adoptDevicePreset(const PresetContent &preset, bool isEquivalent
     const bool staysInFile = isEquivalent && hasFile(), isUnsaved = pipelineModified();
     if (hasPlacesFor(m_sync.device(), m_document)) {
         exchangeWithoutDevice(preset, [&] {
-            m_document.changePreset(preset, PipelineModel::Sameness::RecordForRecord);
+            m_document.changePreset(preset, PipelineModel::Numbers::OfDevice);
             m_document.applyPortNames(DeviceNames, preset.portNames[DeviceNames]);
         });
     } else { // Undo could bring back only a part of the open preset.

@@ -94,7 +94,7 @@ private slots:
     void keepsOffBusyDevice();
     void writesDefaultPortNames();
     void readsProbedEvents();
-    void probesFollowTheirAddress();
+    void probesStayWithTheirPipe();
     void endsLeases();
     void probesWithoutFilters();
 };
@@ -300,19 +300,23 @@ void ApiDeviceTest::readsProbedEvents()
     COMPARE_REPLY(probes.events(2, 1, 1), 200, "{'active': false, 'latestSeq': '0', 'groups': []}");
 }
 
-void ApiDeviceTest::probesFollowTheirAddress()
+void ApiDeviceTest::probesStayWithTheirPipe()
 {
     Studio at;
     at.connect();
     at.editor.probes.set(at.body("{'slot': 1, 'address': [[0, 1]]}"));
-    at.editor.probes.set(at.body("{'slot': 3, 'address': [[0, 2]]}"));
-    at.patch("{'op': 'remove', 'path': '/rows/0/pipes/1'}");
-    QCOMPARE(at.probed(1), 2);
-    QCOMPARE(at.probed(3), 0);
+    // Another pipe takes the place of the probed one, which moves a row down.
+    at.patch("{'op': 'copy', 'from': '/rows/0', 'path': '/rows/0'}, "
+             "{'op': 'replace', 'path': '/rows/0/pipes/1', 'value': {'type': 'Chance'}}");
+    QCOMPARE(at.rows(), "Input > Chance > Output | Input > Transpose > Output");
+    QCOMPARE(at.document.getPipeById(at.probed(1)).kind(), pipeFromTypeName("Transpose")->kind());
     at.device.with([](SimulatedMemory &memory) { memory.receive(midi_event_t::noteOn(0, 60, 9)); });
-    QTRY_COMPARE(at.editor.probes.events(1, 0, 1).body["latestSeq"].toString(), "1");
+    EVENTUALLY(includes(at.editor.probes.events(1, 0, 9).body,
+                        json("{'groups': [{}, {'source': {'midi': {'note': 60}}}]}")));
     at.undo.undo();
     QCOMPARE(at.probed(1), transpose);
+    at.patch("{'op': 'remove', 'path': '/rows/0/pipes/1'}");
+    QCOMPARE(at.probed(1), 0);
 }
 
 void ApiDeviceTest::endsLeases()

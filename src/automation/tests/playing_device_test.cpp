@@ -88,7 +88,11 @@ private slots:
     void goesOnWithKeysAfterBypass();
     void goesOnWithArpeggio_data();
     void goesOnWithArpeggio();
+    void forgetsKeysOfFormerRow();
     void keepsTurnedValues();
+    void keepsTurnedPorts_data();
+    void keepsTurnedPorts();
+    void keepsTurnedValuesApart();
     void followsAnyPatch();
 };
 
@@ -147,7 +151,7 @@ void PlayingDeviceTest::endsNotesBeforeNewPipe()
                 added(stage);
                 const PresetContent after = stage.document.content();
                 stage.undo.undo();
-                stage.document.changePreset(after, PipelineModel::Sameness::AsFile);
+                stage.document.changePreset(after);
             };
             for (const Edit &edit : {added, patched}) {
                 QCOMPARE(at.play("on 60"), "on 60");
@@ -211,9 +215,7 @@ void PlayingDeviceTest::endsNotesWithoutNoteOff()
     edit(at);
     const PresetContent after = at.document.content();
     at.undo.undo();
-    const Edit patched = [&after](ApiBench &stage) {
-        stage.document.changePreset(after, PipelineModel::Sameness::AsFile);
-    };
+    const Edit patched = [&after](ApiBench &stage) { stage.document.changePreset(after); };
     for (const Edit &change : {edit, patched}) {
         QVERIFY(at.play("on 60").startsWith("on"));
         QTEST(at.change(change), "played");
@@ -276,13 +278,15 @@ void PlayingDeviceTest::goesOnWithArpeggio_data()
     newRow("row moved", "{'op': 'move', 'from': '/rows/1', 'path': '/rows/0'}");
     newRow("pipe behind it",
            "{'op': 'add', 'path': '/rows/1/pipes/2', 'value': {'type': 'CC Remap'}}");
+    newRow("pipe moved before it",
+           "{'op': 'move', 'from': '/rows/1/pipes/3', 'path': '/rows/1/pipes/1'}");
 }
 
 void PlayingDeviceTest::goesOnWithArpeggio()
 {
     QFETCH(Edit, edit);
     // Numbers that a reader of the preset would not give
-    Stage at({"Input > Transpose", "Input > Output"});
+    Stage at({"Input > Transpose", "Input > CC Remap > CC Remap > Output"});
     at.document.addNewPipe({*pipeFromTypeName("Arpeggiator"), {}, {}}, at.document.index(1, 1),
                            false);
     QVERIFY(at.connect());
@@ -292,6 +296,20 @@ void PlayingDeviceTest::goesOnWithArpeggio()
         QCOMPARE(at.change(change), "");
         QCOMPARE(at.play("clock*12"), "off 60, on 60");
     }
+}
+
+void PlayingDeviceTest::forgetsKeysOfFormerRow()
+{
+    Stage at({"Input", "Input", "Input > Output"});
+    // A low number, so that nothing is written between the removal and the new record
+    at.document.removePipe(at.document.index(0, 0));
+    at.document.addNewPipe({*pipeFromTypeName("Arpeggiator"), {}, {}}, at.document.index(0, 1),
+                           false);
+    QVERIFY(at.connect());
+    QCOMPARE(at.play("on 60"), "on 60");
+    const Edit move = patch("{'op': 'move', 'from': '/rows/0/pipes/1', 'path': '/rows/1/pipes/1'}");
+    QCOMPARE(at.change(move), "off 60");
+    QCOMPARE(at.play("clock*24"), "");
 }
 
 // The device has not told yet that the modulation wheel has turned the transposition.
@@ -322,6 +340,49 @@ void PlayingDeviceTest::keepsTurnedValues()
         at.undo.undo();
         QCOMPARE(turned(), semitones);
     }
+}
+
+// Such as a pipeline that somebody has muted since the patch
+void PlayingDeviceTest::keepsTurnedPorts_data()
+{
+    QTest::addColumn<int>("pipe");
+    QTest::addColumn<int>("param");
+    QTest::newRow("input bypassed") << 1 << int(bypassParam);
+    QTest::newRow("input from another port") << 1 << int(io_param::port);
+    QTest::newRow("output bypassed") << 2 << int(bypassParam);
+    QTest::newRow("output to another port") << 2 << int(io_param::port);
+}
+
+void PlayingDeviceTest::keepsTurnedPorts()
+{
+    QFETCH(const int, pipe);
+    QFETCH(const int, param);
+    Stage at({"Input > Output", "Input > Output"});
+    at.document.mapParameter(pipe, 20, {.parameter = static_cast<std::uint8_t>(param)});
+    QVERIFY(at.connect());
+    patch("{'op': 'replace', 'path': '/description', 'value': 'Encore'}")(at);
+    at.play("cc 20 127");
+    const pipe_t turned = at.onDevice().pipe(pipe);
+    QVERIFY(pipe_get_param(turned, param) != 0);
+    QTRY_COMPARE(at.difference(), "");
+    at.undo.undo();
+    QCOMPARE(pipe_get_param(at.onDevice().pipe(pipe), param), pipe_get_param(turned, param));
+    QCOMPARE(at.difference(), "");
+}
+
+// Two layers that differ only in the control that transposes them
+void PlayingDeviceTest::keepsTurnedValuesApart()
+{
+    Stage at({"Input > Transpose", "Input > Transpose"});
+    at.document.mapParameter(2, 20, {.parameter = 1});
+    at.document.mapParameter(4, 21, {.parameter = 1});
+    QVERIFY(at.connect());
+    patch("{'op': 'remove', 'path': '/rows/0'}")(at);
+    at.play("cc 21 71");
+    QTRY_COMPARE(at.difference(), "");
+    at.undo.undo();
+    QCOMPARE(int(pipe_get_param(at.document.table().getPipeAt({0, 1}), 1)), 0);
+    QCOMPARE(int(pipe_get_param(at.document.table().getPipeAt({1, 1}), 1)), 7);
 }
 
 void PlayingDeviceTest::followsAnyPatch()

@@ -72,6 +72,9 @@ private slots:
     void keepsWhatItLeavesAlone();
     void keepsUnchangedPipes_data();
     void keepsUnchangedPipes();
+    void makesNoStepForTheSame();
+    void followsPipes_data();
+    void followsPipes();
     void breaksLoopInNewRow();
     void appliesExamples();
     void renamesPorts();
@@ -270,7 +273,8 @@ void PresetPatchTest::keepsUnchangedPipes_data()
     row("tested and copied", "{'op': 'test', 'path': '/rows/1', 'value': ROW_1}, {'op': 'copy', 'from': '/rows/1', 'path': '/rows/0'}", "3 | 1 2 | 3");
     row("with the address of another", "{'op': 'add', 'path': '/rows/0/pipes/1/address', 'value': [[0, 3]]}, " + bypass, "1 2 | 60000");
     row("one row sent whole", "{'op': 'replace', 'path': '/rows/0', 'value': ROW_0}, " + bypass, "1 2 | 60000");
-    row("all rows sent", "{'op': 'replace', 'path': '/rows', 'value': [" + added + ", ROW_1, ROW_0]}", "60000 | 3 | 1 2");
+    row("one row sent with another pipe", "{'op': 'replace', 'path': '/rows/0', 'value': ROW_0}, {'op': 'add', 'path': '/rows/0/pipes/1', 'value': {'type': 'Chance'}}", "1 2 | 3");
+    row("all rows sent, below a changed copy", "{'op': 'replace', 'path': '/rows', 'value': [ROW_1, ROW_1, ROW_0]}, {'op': 'add', 'path': '/rows/0/pipes/1/parameters/bypass', 'value': true}", "60000 | 3 | 1 2");
     // clang-format on
 }
 
@@ -302,6 +306,57 @@ void PresetPatchTest::keepsUnchangedPipes()
             decays += QString(" %1").arg(pipe_get_param(pipe, note_length_param::decay));
     }
     QTEST(decays.trimmed(), "decays");
+}
+
+// Whose pipes a reader of the preset would number differently
+void PresetPatchTest::makesNoStepForTheSame()
+{
+    ApiBench at({"Input > Transpose"});
+    addRows(at.document, {"Input"}); // above
+    COMPARE_REPLY(at.patch("{'op': 'remove', 'path': '/rows/1/pipes/1/parameters/bypass'}"), 200,
+                  "{'wouldChange': false}");
+    QCOMPARE(at.undo.count(), 0);
+}
+
+void PresetPatchTest::followsPipes_data()
+{
+    QTest::addColumn<QByteArray>("patch");
+    QTest::addColumn<int>("row"); // of the Transpose afterwards
+    QTest::addColumn<int>("column");
+    const auto move = [](const char *to) {
+        return QByteArray("{'op': 'move', 'from': '/rows/0/pipes/1', 'path': '/rows/") + to + "'}";
+    };
+    const auto rowOf = [](const QByteArray &pipes) {
+        return "{'rowType': 'pipeline', 'pipes': [" + pipes + "]}";
+    };
+    const QByteArray clock = rowOf("{'type': 'Clock'}");
+    QTest::newRow("in its row") << move("0/pipes/3") << 0 << 3;
+    QTest::newRow("to another row") << move("1/pipes/1") << 1 << 1;
+    QTest::newRow("changed, and a row above")
+        << "{'op': 'replace', 'path': '/rows/0/pipes/1/parameters/semitones', 'value': 7}, "
+           "{'op': 'add', 'path': '/rows/0', 'value': " +
+               clock + '}'
+        << 1 << 1;
+    QTest::newRow("the same, with all rows sent")
+        << "{'op': 'replace', 'path': '/rows', 'value': [" + clock + ", " +
+               rowOf("{'type': 'Input'}, {'type': 'Transpose', 'parameters': {'semitones': 7}}, "
+                     "{'type': 'Chance'}, {'type': 'Delay'}, {'type': 'Output'}") +
+               "]}"
+        << 1 << 1;
+}
+
+// As the selection does
+void PresetPatchTest::followsPipes()
+{
+    QFETCH(QByteArray, patch);
+    QFETCH(int, row);
+    QFETCH(int, column);
+    ApiBench at({"Input > Transpose > Chance > Delay > Output", "Input > Output"});
+    const QPersistentModelIndex pipe = at.document.index(0, 1);
+    COMPARE_REPLY(at.patch(patch), 200, "{'wouldChange': true}");
+    QCOMPARE(QModelIndex(pipe), at.document.index(row, column));
+    at.undo.undo();
+    QCOMPARE(QModelIndex(pipe), at.document.index(0, 1));
 }
 
 void PresetPatchTest::breaksLoopInNewRow()
@@ -358,6 +413,9 @@ void PresetPatchTest::renamesPorts()
         'effectivePortNames': {'inputs': {'USB B': 'Pads'}, 'outputs': {'Virtual H': 'TO H'}},
         'portSummaryTable': [{'portType': 'physical_din5', 'direction': 'input'}, {}, {},
             {'direction': 'output', 'ports': ['USB A', 'USB B', 'USB C', 'USB D']}, {'count': 8}, {}]})");
+    // The built-in name can hide a default one, though the preset's JSON leaves it out.
+    COMPARE_REPLY(at.patch("{'op': 'add', 'path': '/portNames/inputs/MIDI A', 'value': 'MIDI A'}"),
+                  200, "{'wouldChange': true}");
 }
 
 void PresetPatchTest::renamesPortsWithoutSnapshot()

@@ -171,11 +171,11 @@ public:
     // Whole presets: pipeline_model_presets.cpp
     // One undo step; the rows go above the target's, or to the end for an invalid target.
     Result<EditLosses> insertPreset(const PipelineModel &source, const QModelIndex &target);
-    // Files keep only the order of pipes and mappings; a device knows each by its number.
-    enum class Sameness { AsFile, RecordForRecord };
+    // In the new preset, pipes that stay have their present numbers. But a device has its own.
+    enum class Numbers { Present, OfDevice };
     // One undo step from the present preset to this one, none when the two are the same. The
     // default port names stay.
-    void changePreset(const PresetContent &preset, Sameness sameness);
+    void changePreset(const PresetContent &preset, Numbers numbers = Numbers::Present);
     // Before another preset is sent to the device, which then forgets what it plays.
     void endNotes();
 

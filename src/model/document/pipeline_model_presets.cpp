@@ -3,7 +3,6 @@
 #include "model/document/midi_control_block.h"
 #include "model/document/preset_exchange.h"
 #include "model/document/undo_commands.h"
-#include "model/files/preset_stream.h"
 
 #include <ranges>
 
@@ -17,14 +16,6 @@ void addPortNames(PipelineModel &document, const PipelineModel &source)
         if (names != present)
             document.setPortNames(set, names, set == PresetNames);
     }
-}
-
-QByteArray toBytes(const HeapPipes &store)
-{
-    QByteArray bytes;
-    QDataStream stream(&bytes, QIODevice::WriteOnly);
-    writePresetStore(stream, store);
-    return bytes;
 }
 
 std::vector<MidiMappings::param_info_t> allMappings(const MidiMappings &store)
@@ -94,24 +85,20 @@ Result<EditLosses> PipelineModel::insertPreset(const PipelineModel &source,
     return losses;
 }
 
-void PipelineModel::changePreset(const PresetContent &preset, Sameness sameness)
+void PipelineModel::changePreset(const PresetContent &preset, Numbers numbers)
 {
-    const bool hasSameTexts = preset.description == m_description &&
-                              preset.portNames[PresetNames] == m_portNames[PresetNames] &&
-                              preset.comments == getAnnotations();
-    if (hasSameTexts && (sameness == Sameness::AsFile ? toBytes(preset.store) == toBytes(m_store)
-                                                      : haveSameRecords(preset.store, m_store)))
+    if (preset.description == m_description &&
+        preset.portNames[PresetNames] == m_portNames[PresetNames] &&
+        preset.comments == getAnnotations() && haveSameRecords(preset.store, m_store))
         return;
     PresetContent after = preset;
-    if (sameness == Sameness::AsFile)
-        keepNumbers(after.store, m_store);
     const MidiPipes before(m_store); // which `preset` was made from
     const MidiControlBlock block(*m_sync);
     keepTurnedValues(after.store, before, m_store);
     PresetContent present = content();
-    // The numbers of a device stay: then undo brings the present pipes back with other ones.
-    if (sameness == Sameness::RecordForRecord)
-        keepNumbers(present.store, after.store);
+    // The numbers of a device stay: then undo brings the present pipes back with them.
+    if (numbers == Numbers::OfDevice)
+        keepNumbers(present.store, after.store, samePlaces(present.store, after.store));
     beginUndoStep();
     m_undoStack.push(new ReplacePresetCommand(*this, present, after));
     endUndoStep();

@@ -6,8 +6,8 @@
 #include "model/document/undo_commands.h"
 
 #include <algorithm>
+#include <bitset>
 #include <ranges>
-#include <set>
 
 namespace {
 
@@ -43,109 +43,16 @@ Chain placedPipes(const MidiPipes &pipes)
     return placed;
 }
 
-// The record with what its place gives it taken from another one, whose kind is the same or none.
-pipe_t atPlaceOf(pipe_t pipe, const pipe_t &other)
+// The record without what its place gives it.
+pipe_t withoutPlace(pipe_t pipe)
 {
     if (pipe_is_listed(pipe))
-        pipe_set_list_next(pipe, pipe_get_list_next(other));
+        pipe_set_list_next(pipe, 0);
     if (pipe_is_generator(pipe))
-        pipe[1] = other[1];
-    pipe.setNext(other.next());
-    pipe.setBroken(other.isBroken());
+        pipe[1] = 0;
+    pipe.setNext(0);
+    pipe.setBroken(false);
     return pipe;
-}
-
-pipe_t withoutPlace(const pipe_t &pipe) { return atPlaceOf(pipe, {}); }
-
-constexpr int sameKind = 1, equalPipes = 3;
-
-int likeness(const pipe_t &pipe, const pipe_t &other)
-{
-    if (pipe.kind() != other.kind())
-        return 0;
-    return withoutPlace(pipe) == withoutPlace(other) ? equalPipes : sameKind;
-}
-
-// What a pipeline of the new preset has in common with one of the present preset.
-struct Match {
-    pipe_id_t first, presentFirst;
-    int score = 0;
-    std::vector<std::pair<pipe_id_t, pipe_id_t>> pipes = {}; // in the order of both
-    int distance = 0; // in rows, from the beginning or the end: it tells equal pipelines apart
-};
-
-Match matchOf(const MidiPipes &preset, const Chain &chain, const MidiPipes &present,
-              const Chain &other)
-{
-    const auto likenessAt = [&](std::size_t i, std::size_t j) {
-        return likeness(preset.pipe(chain[i]), present.pipe(other[j]));
-    };
-    // The most that the pipes from chain[i] and other[j] on have in common.
-    std::vector<std::vector<int>> most(chain.size() + 1, std::vector<int>(other.size() + 1));
-    for (std::size_t i = chain.size(); i-- > 0;) {
-        for (std::size_t j = other.size(); j-- > 0;)
-            most[i][j] =
-                std::max({most[i + 1][j], most[i][j + 1], most[i + 1][j + 1] + likenessAt(i, j)});
-    }
-    const int unlike = static_cast<int>(chain.size() + other.size());
-    Match match{chain.front(), other.front(), most[0][0] - unlike};
-    for (std::size_t i = 0, j = 0; most[i][j] > 0;) {
-        if (most[i][j] == most[i + 1][j])
-            ++i;
-        else if (most[i][j] == most[i][j + 1])
-            ++j;
-        else
-            match.pipes.emplace_back(chain[i++], other[j++]);
-    }
-    return match;
-}
-
-// Whether pipes have other values and none has moved, even where a row now has those of another.
-bool onlyValuesDiffer(const MidiPipes &preset, const std::vector<Chain> &chains,
-                      const MidiPipes &present, const std::vector<Chain> &presentChains)
-{
-    const auto areAlike = [&](const Chain &chain, const Chain &other, int least) {
-        return std::ranges::equal(chain, other, [&](pipe_id_t id, pipe_id_t otherId) {
-            return likeness(preset.pipe(id), present.pipe(otherId)) >= least;
-        });
-    };
-    const auto haveSameKinds = [&](const Chain &chain, const Chain &other) {
-        return areAlike(chain, other, sameKind);
-    };
-    const auto isKnown = [&](const Chain &chain) {
-        return std::ranges::any_of(
-            presentChains, [&](const Chain &other) { return areAlike(chain, other, equalPipes); });
-    };
-    return std::ranges::equal(chains, presentChains, haveSameKinds) &&
-           !std::ranges::all_of(chains, isKnown);
-}
-
-// The best matches come first.
-std::vector<Match> matchPipelines(const MidiPipes &preset, const MidiPipes &present)
-{
-    std::vector<Match> matches;
-    const std::vector<Chain> chains = chainsOf(preset), presentChains = chainsOf(present);
-    if (onlyValuesDiffer(preset, chains, present, presentChains)) {
-        for (std::size_t row = 0; row < chains.size(); ++row) {
-            Match &match = matches.emplace_back(chains[row].front(), presentChains[row].front());
-            for (std::size_t i = 0; i < chains[row].size(); ++i)
-                match.pipes.emplace_back(chains[row][i], presentChains[row][i]);
-        }
-        return matches;
-    }
-    const int rows = static_cast<int>(chains.size());
-    const int presentRows = static_cast<int>(presentChains.size());
-    for (int row = 0; row < rows; ++row) {
-        for (int other = 0; other < presentRows; ++other) {
-            Match &match =
-                matches.emplace_back(matchOf(preset, chains[row], present, presentChains[other]));
-            const int below = row - other;
-            match.distance = std::min(std::abs(below), std::abs(below - (rows - presentRows)));
-        }
-    }
-    std::ranges::stable_sort(
-        matches, {}, [](const Match &match) { return std::pair(-match.score, match.distance); });
-    return matches;
 }
 
 // Where an old number is not kept, one that is free now comes first: a pipe or mapping must not
@@ -176,32 +83,6 @@ public:
 private:
     std::vector<Number> m_left;
 };
-
-using PipeNumbers = std::array<pipe_id_t, MidiPipes::maxSlots>; // the new one of each pipe
-
-PipeNumbers numberPipes(const MidiPipes &preset, const MidiPipes &present)
-{
-    PipeNumbers numbers{};
-    Numbers<pipe_id_t> left(preset.capacity(), [&](int id) {
-        return !present.isValidId(id) || present.pipe(static_cast<pipe_id_t>(id)).kind() == 0;
-    });
-    std::set<pipe_id_t> matched, presentMatched;
-    for (const Match &match : matchPipelines(preset, present)) {
-        if (matched.contains(match.first) || presentMatched.contains(match.presentFirst))
-            continue;
-        matched.insert(match.first);
-        presentMatched.insert(match.presentFirst);
-        for (const auto &[id, number] : match.pipes) {
-            if (left.take(number))
-                numbers[id] = number;
-        }
-    }
-    for (int id = 1; id < preset.capacity(); ++id) {
-        if (preset.pipe(static_cast<pipe_id_t>(id)).kind() != 0 && numbers[id] == 0)
-            numbers[id] = left.takeNext();
-    }
-    return numbers;
-}
 
 void renumberPipes(MidiPipes &pipes, const PipeNumbers &numbers)
 {
@@ -277,11 +158,70 @@ void renumberMappings(MidiMappings &mappings, const MidiMappings &present, const
     }
 }
 
+using PipeSet = std::bitset<MidiPipes::maxSlots>;
+
+// Of a chain, the pipes that stay in it and in their order: as many as possible.
+PipeSet stayingPipes(const MidiPipes &pipes, const Chain &chain, const MidiPipes &preset,
+                     const Chain &after)
+{
+    std::array<int, MidiPipes::maxSlots> places{}; // in the chain, from 1
+    int place = 0;
+    for (const pipe_id_t id : chain)
+        places[id] = ++place;
+
+    std::array<int, MidiPipes::maxSlots> lengths{}; // of the longest run that ends with each pipe
+    PipeNumbers previous{};                         // in that run
+    pipe_id_t last = 0;
+    for (std::size_t i = 0; i < after.size(); ++i) {
+        const pipe_id_t id = after[i];
+        if (places[id] == 0 || preset.pipe(id).kind() != pipes.pipe(id).kind())
+            continue;
+        for (std::size_t j = 0; j < i; ++j) {
+            if (places[after[j]] < places[id] && lengths[after[j]] > lengths[previous[id]])
+                previous[id] = after[j];
+        }
+        lengths[id] = lengths[previous[id]] + 1;
+        if (lengths[id] > lengths[last])
+            last = id;
+    }
+    PipeSet staying;
+    for (; last != 0; last = previous[last])
+        staying.set(last);
+    return staying;
+}
+
 } // namespace
 
-void keepNumbers(HeapPipes &preset, const HeapPipes &present)
+PipeNumbers samePlaces(const MidiPipes &preset, const MidiPipes &present)
 {
-    const PipeNumbers numbers = numberPipes(preset, present);
+    PipeNumbers numbers{};
+    const std::vector<Chain> chains = chainsOf(preset), others = chainsOf(present);
+    for (std::size_t row = 0; row < std::min(chains.size(), others.size()); ++row) {
+        for (std::size_t i = 0; i < std::min(chains[row].size(), others[row].size()); ++i) {
+            const pipe_id_t id = chains[row][i], other = others[row][i];
+            if (preset.pipe(id).kind() == present.pipe(other).kind())
+                numbers[id] = other;
+        }
+    }
+    return numbers;
+}
+
+void keepNumbers(HeapPipes &preset, const HeapPipes &present, PipeNumbers numbers)
+{
+    MidiPipes &pipes = preset;
+    const MidiPipes &presentPipes = present;
+    Numbers<pipe_id_t> left(pipes.capacity(), [&](int id) {
+        return !presentPipes.isValidId(id) ||
+               presentPipes.pipe(static_cast<pipe_id_t>(id)).kind() == 0;
+    });
+    for (pipe_id_t &number : numbers) {
+        if (!left.take(number))
+            number = 0;
+    }
+    for (int id = 1; id < pipes.capacity(); ++id) {
+        if (pipes.pipe(static_cast<pipe_id_t>(id)).kind() != 0 && numbers[id] == 0)
+            numbers[id] = left.takeNext();
+    }
     renumberPipes(preset, numbers);
     renumberMappings(preset, present, numbers);
 }
@@ -294,13 +234,12 @@ void keepTurnedValues(MidiPipes &preset, const MidiPipes &present, const MidiPip
         const pipe_id_t slot = places[i];
         const pipe_t before = present.pipe(slot), after = preset.pipe(slot);
         pipe_t pipe = turned.pipe(turnedPlaces[i]);
-        // An input that was turned is in the list of another port.
-        if (before.kind() != after.kind() || pipe.kind() != after.kind() || pipe_has_port(after) ||
+        if (before.kind() != after.kind() || pipe.kind() != after.kind() ||
             withoutPlace(pipe) == withoutPlace(before))
             continue;
         for (const auto &[param, value] : changesBack(after, before, pipe, {}))
             pipe_set_param(pipe, param, value);
-        preset.setPipe(slot, atPlaceOf(pipe, after));
+        PipeGraph(preset).updateRouting(slot, pipe);
     }
 }
 
@@ -308,25 +247,28 @@ void exchangePreset(HeapPipes &store, const HeapPipes &preset)
 {
     MidiPipes &pipes = store;
     PipeGraph graph(pipes);
+    Chain leaving; // their chain, or their place in it
     // While the pipelines are still whole. The first pipe of one that goes ends all its notes.
     for (const Chain &chain : chainsOf(pipes)) {
         const Chain after = chainOf(preset, chain.front());
-        const auto joins = [&](pipe_id_t id) {
-            return std::ranges::count(chain, id) == 0 ||
-                   preset.pipe(id).kind() != pipes.pipe(id).kind();
-        };
-        const auto changesNotes = [&](pipe_id_t id) { return pipe_changes_notes(preset.pipe(id)); };
-        if (std::ranges::any_of(after | std::views::filter(joins), changesNotes))
+        const PipeSet staying = stayingPipes(pipes, chain, preset, after);
+        if (std::ranges::any_of(after, [&](pipe_id_t id) {
+                return !staying[id] && pipe_changes_notes(preset.pipe(id));
+            }))
             graph.endNotes(chain.front());
         for (const pipe_id_t id : chain) {
             const pipe_t wanted = preset.pipe(id), present = pipes.pipe(id);
-            if (wanted.kind() != present.kind() || std::ranges::count(after, id) == 0 ||
-                (wanted.isBroken() && !present.isBroken()))
+            if (!staying[id] || (wanted.isBroken() && !present.isBroken()))
                 graph.setParams(id, ParamUpdate(bypassParam, true).changes);
             else if (withoutPlace(wanted) != withoutPlace(present))
                 graph.setParams(id, changesBack(wanted, present, present, {}));
+            if (!staying[id])
+                leaving.push_back(id);
         }
     }
+    // A pipe must not go on with the keys of its former place.
+    for (const pipe_id_t id : leaving)
+        pipes.setPipe(id, {});
     for (int list = 0; list < MidiPipes::listCount; ++list) {
         if (pipes.getPortHead(list) != preset.getPortHead(list))
             pipes.setPortHead(list, preset.getPortHead(list));

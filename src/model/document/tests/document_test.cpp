@@ -468,7 +468,7 @@ void DocumentTest::undoOfAPatchFindsItsPipes()
     const QStringList before = seen(document);
     PresetContent patched = document.content();
     patched.description = "new";
-    document.changePreset(patched, PipelineModel::Sameness::AsFile);
+    document.changePreset(patched);
     const int steps = preset.undo.index();
     document.removePipe(preset.at(0, 1));
     document.removePipe(preset.at(0, 1));
@@ -757,7 +757,7 @@ void DocumentTest::survivesDamagedMappings()
     QVERIFY(preset.add("Transpose", 0, 1).isValid());
     PresetContent described = preset.document.content();
     described.description = "new";
-    preset.document.changePreset(described, PipelineModel::Sameness::AsFile);
+    preset.document.changePreset(described);
     QCOMPARE(preset.document.getDescription(), "new");
     QVERIFY(preset.document.getMappings().mappingsOfPipe(input) == mappings);
 }

@@ -396,9 +396,8 @@ private slots:
         document.setPortNames(DeviceNames, deviceNames, false);
         const QByteArray before = binary(document.content());
         const auto replace = [&document](const QByteArray &text) {
-            return read(text).map([&document](const PresetContent &preset) {
-                document.changePreset(preset, PipelineModel::Sameness::AsFile);
-            });
+            return read(text).map(
+                [&document](const PresetContent &preset) { document.changePreset(preset); });
         };
 
         QVERIFY(replace(written(document.content())));

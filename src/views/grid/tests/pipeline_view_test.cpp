@@ -67,7 +67,11 @@ struct ShownPreset {
     PipelineView view;
 };
 
+using Edit = std::function<void(PipelineModel &)>;
+
 } // namespace
+
+Q_DECLARE_METATYPE(Edit)
 
 class PipelineViewTest : public QObject
 {
@@ -179,45 +183,46 @@ void PipelineViewTest::followsTheDocument()
 void PipelineViewTest::followsIntoAReplacedPreset_data()
 {
     QTest::addColumn<QPoint>("selected"); // column, row
-    QTest::addColumn<QStringList>("patched");
+    QTest::addColumn<Edit>("edit");
     QTest::addColumn<QStringList>("left"); // after Delete
-    const QString same = "Input > Transpose > Chance", other = "Clock > Output";
+    const QString same = "Input > Transpose > Chance", other = "Clock";
     const QPoint comment(0, 1), pipe(1, 3), freePlace(3, 3);
-    const auto newRow = [](const char *name, const QPoint &selected, const QStringList &patched,
-                           const QStringList &left) {
-        QTest::newRow(name) << selected << patched << left;
+    const auto add = [](const char *kind, Cell cell) -> Edit {
+        return [=](PipelineModel &document) {
+            document.addNewPipe({*pipeFromTypeName(kind), {}, {}}, document.index(cell), false);
+        };
     };
-    newRow("row above", pipe, {other, "# A", "# A", same, same},
-           {other, "# A", "# A", same, "Input > Chance"});
-    newRow("row above gone", pipe, {"# A", same, same}, {"# A", same, "Input > Chance"});
-    newRow("pipe before it", pipe, {"# A", "# A", same, "Input > Filter > Transpose > Chance"},
+    const auto remove = [](Cell cell) -> Edit {
+        return [=](PipelineModel &document) { document.removePipe(document.index(cell)); };
+    };
+    const Edit swap = [](PipelineModel &document) {
+        document.movePipe(document.index(3, 1), document.index(3, 3));
+    };
+    const auto newRow = [](const char *name, const QPoint &selected, const Edit &edit,
+                           const QStringList &left) {
+        QTest::newRow(name) << selected << edit << left;
+    };
+    newRow("row above", pipe, add("Clock", {0, 0}), {other, "# A", "# A", same, "Input > Chance"});
+    newRow("row above gone", pipe, remove({2, 0}), {"# A", "# A", "Input > Chance"});
+    newRow("pipe before it", pipe, add("Filter", {3, 1}),
            {"# A", "# A", same, "Input > Filter > Chance"});
-    newRow("pipe before it, same row below", {1, 2},
-           {"# A", "# A", "Input > Filter > Transpose > Chance", same},
-           {"# A", "# A", "Input > Filter > Chance", same});
-    newRow("pipe gone", pipe, {"# A", "# A", same, "Input > Chance"},
-           {"# A", "# A", same, "Input"});
-    newRow("swapped with its neighbour", pipe, {"# A", "# A", same, "Input > Chance > Transpose"},
-           {"# A", "# A", same, "Input > Chance"});
-    newRow("row above comment", comment, {"# A", other, "# A", same, same},
-           {"# A", other, same, same});
-    newRow("place below all", {0, 4}, {"# A", "# A", same, same, other},
-           {"# A", "# A", same, same, other});
-    newRow("free place", freePlace, {other, "# A", "# A", same, same},
-           {other, "# A", "# A", same, same});
+    newRow("pipe gone", pipe, remove({3, 1}), {"# A", "# A", same, "Input"});
+    newRow("swapped with its neighbour", pipe, swap, {"# A", "# A", same, "Input > Chance"});
+    newRow("row above comment", comment, add("Clock", {1, 0}), {"# A", other, same, same});
+    newRow("place below all", {0, 4}, add("Clock", {4, 0}), {"# A", "# A", same, same, other});
+    newRow("free place", freePlace, add("Clock", {0, 0}), {other, "# A", "# A", same, same});
 }
 
 void PipelineViewTest::followsIntoAReplacedPreset()
 {
     QFETCH(QPoint, selected);
-    QFETCH(QStringList, patched);
-    ShownPreset preset, other(patched);
-    // From below, so that the pipes are not numbered like those of the other preset.
-    for (const char *const row :
-         {"Input > Transpose > Chance", "Input > Transpose > Chance", "# A", "# A"})
-        addRows(preset.document, {row});
+    QFETCH(Edit, edit);
+    const QString same = "Input > Transpose > Chance";
+    ShownPreset preset({"# A", "# A", same, same}), other;
+    other.document.load(preset.document.content());
+    edit(other.document);
     preset.click(selected.y(), selected.x());
-    preset.document.changePreset(other.document.content(), PipelineModel::Sameness::AsFile);
+    preset.document.changePreset(other.document.content());
     preset.undo.undo();
     preset.undo.redo();
     preset.press(Qt::Key_Delete);
@@ -227,12 +232,10 @@ void PipelineViewTest::followsIntoAReplacedPreset()
 // Which has numbers of its own.
 void PipelineViewTest::followsIntoThePresetOfADevice()
 {
-    ShownPreset preset({"Input > Chance"});
-    const ShownPreset device({"Clock", "Input > Transpose", "Input > Chance"});
-    addRows(preset.document, {"Input > Transpose"});
-    preset.click(0, 1);
-    preset.document.changePreset(device.document.content(),
-                                 PipelineModel::Sameness::RecordForRecord);
+    ShownPreset preset({"Input > Chance"}), device({"Clock", "Input > Chance"});
+    addRows(preset.document, {"Clock"});
+    preset.click(1, 1);
+    preset.document.changePreset(device.document.content(), PipelineModel::Numbers::OfDevice);
     QCOMPARE(preset.view.currentIndex(), preset.document.index(1, 1));
 }
 
@@ -245,7 +248,7 @@ void PipelineViewTest::staysWhereOnlyValuesChange()
         PresetContent patched = preset.document.content();
         patched.store.setParam(2, semitones, first);
         patched.store.setParam(4, semitones, second);
-        preset.document.changePreset(patched, PipelineModel::Sameness::AsFile);
+        preset.document.changePreset(patched);
     };
     patch(0, 12);
     preset.click(0, 1);
@@ -256,10 +259,12 @@ void PipelineViewTest::staysWhereOnlyValuesChange()
 void PipelineViewTest::showsWhatStaysSelected()
 {
     ShownPreset preset({"Input > Transpose", "Input > Delay > Chance"});
-    const ShownPreset patched({"Input > Transpose", "Input > Chance"});
+    ShownPreset patched;
+    patched.document.load(preset.document.content());
+    patched.document.removePipe(patched.document.index(1, 1));
     preset.click(0, 1);
     preset.click(1, 1, Qt::ControlModifier);
-    preset.document.changePreset(patched.document.content(), PipelineModel::Sameness::AsFile);
+    preset.document.changePreset(patched.document.content());
     QCOMPARE(preset.view.currentIndex(), preset.document.index(0, 1));
 }
 
