@@ -5,6 +5,8 @@
 
 #include <QJsonObject>
 
+struct SessionState;
+
 // What a client can read under zentrix-mcp://: nine fixed resources, and two for each pipe. Any
 // thread may read them; nothing is cached.
 
@@ -21,4 +23,4 @@ Result<> checkSubscribable(const QString &uri);
 // Both take a known URI. That an address is malformed, or that the editor is missing or refuses, is
 // content like any other.
 QJsonObject readResourceContent(const QString &uri);
-QJsonObject readResourceResult(const QString &uri);
+QJsonObject readResourceResult(const QString &uri, SessionState &state);
