@@ -7,6 +7,7 @@
 #include "base/usage.h"
 #include "base/zoom.h"
 #include "catalog/parameter_catalog.h"
+#include "mcp-common/discovery_record.h"
 #include "services/services.h"
 #include "sharing/shared_presets.h"
 #include "views/description/description_pane.h"
@@ -18,6 +19,7 @@
 #include "views/monitor/event_monitor.h"
 #include "views/properties/properties_pane.h"
 
+#include <QFileSystemWatcher>
 #include <QLabel>
 #include <QPointer>
 #include <QScreen>
@@ -163,6 +165,12 @@ void MainWindow::startLocalApi(const ApiAccount &account)
     };
     connect(&m_aiTools, &AiTools::enabledChanged, m_localApi.get(), applyAiToolsState);
     applyAiToolsState();
+    // The record of another window goes when it closes, but also when AI tools are switched off.
+    auto *const records = new QFileSystemWatcher({mcpStateDirectory()}, m_localApi.get());
+    connect(records, &QFileSystemWatcher::directoryChanged, m_localApi.get(), [this] {
+        if (AiTools::isSwitchedOn())
+            m_localApi->advertiseAgain();
+    });
 }
 
 void MainWindow::connectParts()

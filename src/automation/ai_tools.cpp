@@ -21,6 +21,8 @@ void recordDialogAction(const QString &action, const QString &toolId)
 
 AiTools::AiTools(QWidget &window) : m_window(window), m_isEnabled(aiToolsEnabled.value()) {}
 
+bool AiTools::isSwitchedOn() { return aiToolsEnabled.value(); }
+
 void AiTools::addCommands(Commands &commands)
 {
     const Commands::Command configure{.name = "actionConfigureAiTools",

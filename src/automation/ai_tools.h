@@ -24,6 +24,7 @@ public:
     void start();
 
     bool isEnabled() const { return m_isEnabled; }
+    static bool isSwitchedOn(); // by the last window that asked the user
     // The clients as last seen, as properties of a usage event.
     QVariantMap usageState() const;
 

@@ -12,12 +12,10 @@ namespace {
 
 constexpr auto summaryPeriod = 5min;
 
-bool writeDiscoveryRecord(const ApiRun &run, const QString &baseUrl)
+EditorDiscoveryRecord discoveryRecord(const ApiRun &run, const ApiListener &listener)
 {
-    return EditorDiscoveryRecord{run.ownerId, run.authToken, baseUrl,
-                                 QDateTime::currentMSecsSinceEpoch(),
-                                 static_cast<int>(QCoreApplication::applicationPid())}
-        .save();
+    return {run.ownerId, run.authToken, listener.baseUrl(), QDateTime::currentMSecsSinceEpoch(),
+            static_cast<int>(QCoreApplication::applicationPid())};
 }
 
 } // namespace
@@ -55,9 +53,15 @@ bool ZentrixLocalApiServer::start(const ApiAccount &account)
     m_listeners.push_back(std::move(*listener));
     m_run = run;
     setTelemetryEnabled(m_isTelemetryEnabled);
-    if (!writeDiscoveryRecord(*run, m_listeners.back().baseUrl()))
+    if (!discoveryRecord(*run, m_listeners.back()).save())
         stop();
     return isRunning();
+}
+
+void ZentrixLocalApiServer::advertiseAgain()
+{
+    if (m_run)
+        discoveryRecord(*m_run, m_listeners.back()).saveIfNone();
 }
 
 void ZentrixLocalApiServer::stop()

@@ -16,6 +16,7 @@ public:
     bool start(const ApiAccount &account); // true: it runs, maybe from an earlier start
     void stop();                           // returns at once, even if requests are waiting
     bool isRunning() const { return m_run != nullptr; }
+    void advertiseAgain(); // if no editor is: one that started later has closed
 
     void setTelemetryEnabled(bool isEnabled);
 

@@ -6,6 +6,9 @@
 #include <QDir>
 #include <QStandardPaths>
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 namespace {
 
 QString defaultStateDirectory()
@@ -14,6 +17,17 @@ QString defaultStateDirectory()
     if (base.isEmpty())
         base = QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation);
     return QDir(base).filePath("Vornik/Zentrix Editor/mcp");
+}
+
+QByteArray toBytes(const EditorDiscoveryRecord &record)
+{
+    return compactJson(QJsonObject{
+        {"authToken",   record.authToken                   },
+        {"baseUrl",     record.baseUrl                     },
+        {"ownerId",     record.ownerId                     },
+        {"pid",         record.pid                         },
+        {"updatedAtMs", QString::number(record.updatedAtMs)},
+    });
 }
 
 } // namespace
@@ -46,17 +60,18 @@ std::optional<EditorDiscoveryRecord> EditorDiscoveryRecord::load()
 
 bool EditorDiscoveryRecord::save() const
 {
-    if (!isValid())
-        return false;
-    const QJsonObject json{
-        {"authToken",   authToken                   },
-        {"baseUrl",     baseUrl                     },
-        {"ownerId",     ownerId                     },
-        {"pid",         pid                         },
-        {"updatedAtMs", QString::number(updatedAtMs)},
-    };
-    const QByteArray bytes = compactJson(json);
-    return replaceFile(discoveryFilePath(), bytes, FileReaders::OwnerOnly).has_value();
+    return isValid() &&
+           replaceFile(discoveryFilePath(), toBytes(*this), FileReaders::OwnerOnly).has_value();
+}
+
+void EditorDiscoveryRecord::saveIfNone() const
+{
+    constexpr int onlyNew = O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC;
+    const QByteArray path = QFile::encodeName(discoveryFilePath());
+    const int handle = open(path.constData(), onlyNew, S_IRUSR | S_IWUSR);
+    QFile file;
+    if (handle != -1 && file.open(handle, QIODevice::WriteOnly, QFile::AutoCloseHandle))
+        file.write(toBytes(*this));
 }
 
 bool EditorDiscoveryRecord::isValid() const

@@ -13,7 +13,7 @@ QString discoveryFilePath();
 constexpr char authTokenHeader[] = "X-Zentrix-Auth";
 
 // Where the editor's local API listens, as the discovery file tells the MCP programs. The editor
-// that started last is the one on file; one that crashed leaves its record behind.
+// that started last is the one on file, until it closes; one that crashed leaves its record behind.
 struct EditorDiscoveryRecord {
     QString ownerId; // of one run of the server
     QString authToken;
@@ -25,6 +25,7 @@ struct EditorDiscoveryRecord {
     static std::optional<EditorDiscoveryRecord> load();
     // Only the user can read the file. An invalid record, like a failure, leaves it as it was.
     bool save() const;
+    void saveIfNone() const; // Leaves any other record alone, even one that comes at this moment.
 
     bool isValid() const;
     bool operator==(const EditorDiscoveryRecord &) const = default;

@@ -49,6 +49,15 @@ struct Desk {
     PropertiesPane &properties = *window.findChild<PropertiesPane *>();
 };
 
+void switchAiTools(Desk &at, bool isOn)
+{
+    answerAndClose([isOn](QWidget &dialog) {
+        dialog.findChild<QCheckBox *>()->setChecked(isOn);
+        static_cast<QDialog &>(dialog).accept();
+    });
+    at.window.findChild<QAction *>("actionConfigureAiTools")->trigger();
+}
+
 // Chooses an entry of the grid's menu after a patch. False when there are not as many.
 bool patchUnderMenu(Desk &at, int entry)
 {
@@ -98,6 +107,7 @@ class LocalApiInWindowTest : public QObject
 private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void followsTheSwitch();
+    void isFoundOnceTheOtherWindowHasClosed();
     void survivesPatchAtAnyTime_data();
     void survivesPatchAtAnyTime();
     void keepsTypedDescription();
@@ -110,15 +120,26 @@ void LocalApiInWindowTest::followsTheSwitch()
     const ApiClient client;
     COMPARE_REPLY(client.call("document-snapshot"), 200, "{'selectedItem': [[1, 1]]}");
     for (const bool isOn : {false, true}) {
-        answerAndClose([isOn](QWidget &dialog) {
-            dialog.findChild<QCheckBox *>()->setChecked(isOn);
-            static_cast<QDialog &>(dialog).accept();
-        });
-        at.window.findChild<QAction *>("actionConfigureAiTools")->trigger();
+        switchAiTools(at, isOn);
         QCOMPARE(EditorDiscoveryRecord::load().has_value(), isOn);
         QVERIFY(client.call("status").status != 200);
     }
     QCOMPARE(ApiClient().call("status").status, 200);
+}
+
+void LocalApiInWindowTest::isFoundOnceTheOtherWindowHasClosed()
+{
+    const Desk first;
+    const QString owner = EditorDiscoveryRecord::load()->ownerId;
+    auto second = std::make_unique<Desk>();
+    switchAiTools(*second, false);
+    QTest::qWait(100);
+    QVERIFY(!EditorDiscoveryRecord::load()); // The user wants no AI client in any window.
+    switchAiTools(*second, true);
+    QVERIFY(EditorDiscoveryRecord::load()->ownerId != owner);
+    second.reset();
+    QTRY_VERIFY(EditorDiscoveryRecord::load());
+    QCOMPARE(EditorDiscoveryRecord::load()->ownerId, owner);
 }
 
 void LocalApiInWindowTest::survivesPatchAtAnyTime_data()

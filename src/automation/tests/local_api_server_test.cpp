@@ -332,6 +332,13 @@ void LocalApiServerTest::stopsWhateverWaits()
 void LocalApiServerTest::leavesOtherEditorAdvertised()
 {
     Served first, second;
+    first.server.advertiseAgain();
+    QCOMPARE(EditorDiscoveryRecord::load(), second.client.editor);
+    second.server.stop();
+    first.server.advertiseAgain();
+    QCOMPARE(EditorDiscoveryRecord::load()->ownerId, first.client.editor.ownerId);
+
+    second.start();
     first.server.stop();
     QCOMPARE(EditorDiscoveryRecord::load(), second.client.editor);
 
