@@ -111,7 +111,6 @@ void SerialAPI::close(quint64 port)
     if (port == 0 || port > m_ports.size())
         return;
     m_ports[port - 1].line.reset();
-    m_ports[port - 1].lastError.clear();
 }
 
 bool SerialAPI::writeFrame(quint64 port, const QByteArray &payload)

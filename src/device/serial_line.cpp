@@ -1,11 +1,14 @@
 #include "device/serial_line.h"
 
 #include <QDeadlineTimer>
+#include <QObject>
 #include <QThread>
 
 #include <libserialport.h>
 
+#include <cerrno>
 #include <fcntl.h>
+#include <sys/file.h>
 
 namespace {
 
@@ -17,6 +20,20 @@ void hideFromStartedPrograms(const sp_port *port)
     int file = -1;
     if (sp_get_port_handle(port, &file) == SP_OK)
         fcntl(file, F_SETFD, FD_CLOEXEC);
+}
+
+// For this editor alone: two would take each other's replies. The library does the same from
+// version 0.1.2 on.
+bool openAlone(sp_port *port)
+{
+    int file = -1;
+    if (sp_open(port, SP_MODE_READ_WRITE) != SP_OK)
+        return false;
+    if (sp_get_port_handle(port, &file) == SP_OK && flock(file, LOCK_EX | LOCK_NB) == 0)
+        return true;
+    sp_close(port);
+    errno = EWOULDBLOCK;
+    return false;
 }
 
 } // namespace
@@ -31,11 +48,14 @@ std::shared_ptr<sp_port> copyOf(const sp_port *port)
 std::shared_ptr<SerialLine> SerialLine::open(const sp_port *port, QByteArray &error)
 {
     const std::shared_ptr<sp_port> copy = copyOf(port);
-    if (copy && sp_open(copy.get(), SP_MODE_READ_WRITE) == SP_OK) {
+    if (copy && openAlone(copy.get())) {
         hideFromStartedPrograms(copy.get());
         const auto line = std::make_shared<SerialLine>(copy);
         if (line->prepare())
             return line;
+    } else if (copy && sp_last_error_code() == EWOULDBLOCK) {
+        error = QObject::tr("Another editor is connected to it.").toUtf8();
+        return {};
     }
     char *const message = sp_last_error_message();
     error = message;

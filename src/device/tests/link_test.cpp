@@ -32,6 +32,7 @@ private slots:
     void noticesSilence();
     void opensPortOfHangingDevice();
     void keepsItsPortFromStartedPrograms();
+    void keepsItsPortFromOtherEditors();
 };
 
 void LinkTest::knowsFirmware_data()
@@ -241,6 +242,16 @@ void LinkTest::keepsItsPortFromStartedPrograms()
     const QByteArray before = inheritedFiles();
     QVERIFY(zentrix.connect());
     QCOMPARE(inheritedFiles(), before);
+}
+
+void LinkTest::keepsItsPortFromOtherEditors()
+{
+    LinkedDevice zentrix;
+    QVERIFY(zentrix.connect());
+    SerialAPI otherPorts;
+    otherPorts.refresh();
+    QVERIFY(!otherPorts.open(zentrix.port().port));
+    QVERIFY(zentrix.sync.saveSettings());
 }
 
 QTEST_GUILESS_MAIN(LinkTest)

@@ -12,14 +12,24 @@ namespace {
 
 constexpr int searchInterval = 1000; // ms
 
+// While no device is listed. One that is there may not open.
+QString searchText(ICommAPI &ports)
+{
+    for (const CommHandle &port : ports.handles()) {
+        if (const QByteArray error = ports.lastError(port.port); !error.isEmpty())
+            return ZentrixSelectDialog::tr("Zentrix %1 can't be used: %2")
+                .arg(QString(ports.portName(port.port)), QString(error));
+    }
+    return ZentrixSelectDialog::tr("Looking for Zentrix devices...");
 }
+
+} // namespace
 
 ZentrixSelectDialog::ZentrixSelectDialog(ICommAPI &ports, QString selected, bool autoAcceptSingle,
                                          QWidget *parent)
     : QDialog(parent, Qt::WindowTitleHint | Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint),
       m_ports(ports), m_finder(ports), m_selected(std::move(selected)),
-      m_autoAcceptSingle(autoAcceptSingle),
-      m_status(new QLabel(tr("Looking for Zentrix devices..."))), m_list(new QListWidget)
+      m_autoAcceptSingle(autoAcceptSingle), m_status(new QLabel), m_list(new QListWidget)
 {
     layOut();
     m_finder.setListener(this);
@@ -63,8 +73,7 @@ void ZentrixSelectDialog::refresh()
         choose(m_list->item(0));
         return;
     }
-    if (count > 0)
-        m_status->setText(tr("Select the Zentrix to connect to:"));
+    m_status->setText(count > 0 ? tr("Select the Zentrix to connect to:") : searchText(m_ports));
     m_nextSearch.start(searchInterval);
 }
 

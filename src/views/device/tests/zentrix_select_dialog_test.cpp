@@ -18,6 +18,7 @@ class ZentrixSelectDialogTest : public QObject
 
 private slots:
     void waitsForTheOnlyDevice();
+    void tellsOfDeviceThatIsInUse();
     void offersSeveralDevices();
     void cancelClosesOtherPorts();
 };
@@ -58,6 +59,20 @@ void ZentrixSelectDialogTest::waitsForTheOnlyDevice()
     QVERIFY(found);
     QCOMPARE(found->label, firstLabel);
     QVERIFY(ports.isOpen(found->input.port));
+}
+
+void ZentrixSelectDialogTest::tellsOfDeviceThatIsInUse()
+{
+    const SimulatedDevice device;
+    SerialAPI ports, otherPorts;
+    otherPorts.refresh();
+    const quint64 port = otherPorts.handles().front().port;
+    QVERIFY(otherPorts.open(port));
+    const ZentrixSelectDialog dialog(ports, {}, true, nullptr);
+    QCOMPARE(dialog.findChild<QLabel *>("statusText")->text(),
+             "Zentrix ZX-0000001 can't be used: Another editor is connected to it.");
+    otherPorts.close(port);
+    QTRY_COMPARE(dialog.result(), int(QDialog::Accepted));
 }
 
 void ZentrixSelectDialogTest::offersSeveralDevices()
