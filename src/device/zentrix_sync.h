@@ -207,6 +207,7 @@ private:
     bool clearLeftovers();
     bool readMicrotunings();
     bool releaseHolds();
+    bool playWholePreset();
     bool greetBootloader();
 
     std::optional<QByteArray> readPresetBytes(int preset, int maximum, BoxComValue block,

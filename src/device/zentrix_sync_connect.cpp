@@ -116,22 +116,18 @@ ZentrixSync::ConnectResult::Code ZentrixSync::greetApplication()
     }
     const bool isReady = chooseProbeFormat() &&
                          transact(request::readBytes(BoxComValue::CustomButtonMessage)) &&
-                         clearLeftovers() && readMicrotunings() && resetProbes() && releaseHolds();
+                         clearLeftovers() && readMicrotunings() && resetProbes() &&
+                         releaseHolds() && playWholePreset();
     return isReady ? ConnectResult::Connected : ConnectResult::Failed;
 }
 
 // What another program, or a lost link, left unfinished on the device.
 bool ZentrixSync::clearLeftovers()
 {
-    if (m_mark.namesOtherSlot() && (!transact(request::loadPreset(m_device.currentPreset)) ||
-                                    !readDeviceValues(DeviceValue::InApplication)))
-        return false;
     if (m_device.batchState != batch_state::idle &&
-        !writeValue(BoxComValue::BatchState, batch_state::idle))
+        (!writeValue(BoxComValue::BatchState, batch_state::idle) ||
+         !readValue(BoxComValue::PresetError)))
         return false;
-    if (m_device.presetError != 0 && !transact(request::clearPipes()))
-        return false;
-    m_device.presetError = 0;
     return m_device.pendingMicrotuning == noMicrotuning ||
            (transact(request::writeTuning(0, 0, 0), longWait) &&
             writeValue(BoxComValue::PendingMicrotuning, noPendingMicrotuning, longWait));
@@ -143,6 +139,19 @@ bool ZentrixSync::releaseHolds()
     return writeValue(BoxComValue::NamesBatch, 0, longWait) &&
            writeValue(BoxComValue::PresetContext, activePreset) &&
            writeValue(BoxComValue::MidiControlBlock, 0);
+}
+
+// A lost link may have left a part of a preset, which must not pass for what the slot holds.
+bool ZentrixSync::playWholePreset()
+{
+    const bool isPart = m_device.presetError != 0 || m_mark.namesOtherSlot();
+    if (isPart && (!transact(request::loadPreset(m_device.currentPreset)) ||
+                   !readDeviceValues(DeviceValue::InApplication)))
+        return false;
+    if (m_device.presetError == 0)
+        return isLinkOpen(); // The search for a mark may have gone unanswered.
+    m_device.presetError = 0;
+    return transact(request::clearPipes()) && writeValue(BoxComValue::Modified, 1);
 }
 
 bool ZentrixSync::readMicrotunings()

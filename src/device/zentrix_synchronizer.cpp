@@ -73,6 +73,9 @@ void ZentrixSynchronizer::sendChanges()
     if (!changes.empty() && !m_sync.beginEdit())
         return;
     if (const std::optional<Step> step = failedStep(changes)) {
+        // A preset that was loaded in the middle has got the rest of the edit.
+        if (*step == UnsoundPreset && m_sync.noticesPresetSwitch())
+            return;
         m_sync.disconnectPorts();
         m_sync.syncError(*step);
     }

@@ -59,6 +59,7 @@ private slots:
     void takesStoreAtDeviceForNoSwitch();
     void writesNothingIntoOtherPreset_data();
     void writesNothingIntoOtherPreset();
+    void keepsLinkWhenLoadCutsEditInTwo();
     void tellsOfSwitchOnce();
     void noticesSwitchWhileCatchingUp();
     void findsKnobTurnOfLostAnswer();
@@ -165,6 +166,23 @@ void PresetSwitchTest::writesNothingIntoOtherPreset()
     QCOMPARE(preset.switches, QList{slot});
     QCOMPARE(preset.sync.status(), Status::OutOfStep);
     QVERIFY(preset.zentrix.errors.empty());
+}
+
+// The rest of the edit gets into the other preset, which is unsound then.
+void PresetSwitchTest::keepsLinkWhenLoadCutsEditInTwo()
+{
+    PlayedPreset preset;
+    QVERIFY(preset.prepare());
+    const HeapPipes stored = preset.onDevice();
+    preset.zentrix.device.interfere(
+        [loads = 1](SimulatedMemory &memory, const BoxComMessage &request) mutable {
+            if (request.opcode == Opcode::WritePortHead && loads-- > 0)
+                memory.load(otherSlot);
+        });
+    addRows(preset.document, {"Input > Output"});
+    QVERIFY(preset.zentrix.errors.empty());
+    QCOMPARE(preset.switches, QList{otherSlot});
+    QCOMPARE(difference(preset.onDevice(), stored), "");
 }
 
 // What was being typed meanwhile would be refused, if the edit found the same switch again.

@@ -52,6 +52,7 @@ private slots:
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
     void storesNoPresetThatIsLoadedMeanwhile();
+    void namesNoOtherSlotAfterLostLink();
     void takesOnePresetWhileDeviceSwitches_data();
     void takesOnePresetWhileDeviceSwitches();
     void mixesNoPresetsWhileItSends_data();
@@ -86,10 +87,8 @@ void WorkbenchTest::worksOnAfterLostLink()
     QCOMPARE(at.bench.deviceStore(1).error(), "The preset couldn't be stored!");
 
     at.zentrix.device.plug();
-    QVERIFY(at.takeOver());
-    QCOMPARE(at.bench.documentVersion(), Workbench::noVersion); // The bypass is not stored.
-    QVERIFY(at.bench.isModified());
-    QVERIFY(at.bench.deviceLoad(1));
+    QVERIFY(at.takeOver()); // of the active slot: the device had got a part of the edit
+    QVERIFY(!at.bench.isModified());
     QCOMPARE(at.document.table().getRowCount(), 2);
     QCOMPARE(at.difference(), "");
     QCOMPARE(losses.size(), 1);
@@ -197,6 +196,19 @@ void WorkbenchTest::storesNoPresetThatIsLoadedMeanwhile()
     QTRY_VERIFY(!at.bench.isInStep());
     at.zentrix.device.with(
         [](SimulatedMemory &memory) { QCOMPARE(memory.stored(3).store.usedCount(), 1); });
+}
+
+void WorkbenchTest::namesNoOtherSlotAfterLostLink()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    at.document.setDescription("Pad");
+    at.zentrix.device.fail(request::writeValue(BoxComValue::NamesBatch, 0),
+                           SimulatedDevice::Fault::Unplugged);
+    QVERIFY(!at.bench.deviceStore(3));
+    at.zentrix.device.plug();
+    QVERIFY(at.takeOver());
+    QCOMPARE(at.document.getDescription(), "Lead");
 }
 
 void WorkbenchTest::takesOnePresetWhileDeviceSwitches_data()
