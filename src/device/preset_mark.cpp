@@ -51,8 +51,9 @@ bool PresetMark::renew()
 {
     if (!m_isHeld)
         return !hasGone();
-    // When MIDI is blocked for this edit, the poll that did it has just asked.
-    if (!m_sync.device().midiControlBlocked && read() != bytes())
+    // When MIDI is blocked for this edit, the poll that did it has just asked, for its first part.
+    const bool isSeen = m_sync.device().midiControlBlocked && !m_sync.m_hasSentEdits;
+    if (!isSeen && read() != bytes())
         return false;
     replaceOlder(anyNumber());
     m_newer = 1 - m_newer;

@@ -59,6 +59,8 @@ public:
     // Settings: zentrix_sync_settings.cpp. Setters send nothing when the device has the value.
     bool requestValue(BoxComValue id); // into device()
     void setModified(bool modified);
+    // What the device plays was changed, and neither a slot nor a file holds it.
+    bool hasUnsavedPreset() const { return m_device.modified && !m_playsForeignPreset; }
     bool setButtonMode(BoxComButtonMode mode);
     bool setButtonMask(quint8 mask);
     bool setFlags0(quint8 flags);
@@ -121,8 +123,9 @@ public:
     void setOpenPipes(const MidiPipes &pipes) { m_openPipes = &pipes; }
     void markPreset(); // that the device plays, before the editor reads it
     void distrustMark() { m_mark.setKept(false); } // until the link ends
-    // What the device plays belongs to its active slot, also if it was stored in another one.
-    void claimPreset() { m_mark.nameSlot(m_device.currentPreset); }
+    // The device goes on playing what a file or another slot holds. Whoever connects next must not
+    // take that for the preset of the active slot.
+    void playForeignPreset();
     // Asks whether the device has loaded a preset, be it that of its active slot, and reports that.
     bool noticesPresetSwitch();
     quint32 monitor(); // polls, and gives a PollResult
@@ -214,10 +217,10 @@ private:
                                               std::optional<BoxComValue> size = {});
     std::optional<QByteArray> readInPieces(BoxComValue id, int length);
     bool holdsPreset(int slot); // false also when the device does not answer
-    Upload writePreset(const PresetContent &preset, int slot, bool knowsNames);
+    Upload writePreset(const PresetContent &preset, int slot);
     Upload writePipes(const HeapPipes &preset);
     bool readPortNames(BoxComValue id, PortNames &names);
-    bool writePortNames(const PortNames &names, bool knowsPlayed);
+    bool writePortNames(const PortNames &names);
     Result<void, int> readPreset(HeapPipes &pipes, int preset);
     void readPresetTexts();
     quint32 resyncPipes(const QByteArray &changedSlots);   // PollResult
@@ -239,7 +242,8 @@ private:
     QDeadlineTimer m_nextFullPoll;
     const MidiPipes *m_openPipes = nullptr;
     PresetMark m_mark{*this};
-    bool m_hasSentEdits = false;   // since the mark was last seen
+    bool m_hasSentEdits = false; // since the mark was last seen
+    bool m_playsForeignPreset = false;
     bool m_isWaiting = false;      // for a reply, while the window handles events
     unsigned m_failedAttempts = 0; // of all requests so far
     int m_transfers = 0;           // of whole presets; polls wait while a transfer runs

@@ -90,8 +90,16 @@ void ZentrixSync::markPreset()
     const Annotations comments = downloadAnnotations(activePreset);
     readValue(BoxComValue::CurrentPreset);
     readValue(BoxComValue::Modified);
+    m_playsForeignPreset = false;
     m_mark.forget();
     m_mark.followComments(annotationsByteSize(comments));
+}
+
+void ZentrixSync::playForeignPreset()
+{
+    m_mark.nameSlot(m_device.currentPreset); // or the next connect would load that slot
+    setModified(true);
+    m_playsForeignPreset = true;
 }
 
 bool ZentrixSync::noticesPresetSwitch()
@@ -108,7 +116,11 @@ bool ZentrixSync::beginEdit()
 {
     if (m_status != Status::InStep || isBusy())
         return true;
+    const bool wasModified = m_device.modified;
+    setModified(true); // first: a part of an edit must not pass for what the slot holds
     if (!m_mark.renew() && isLinkOpen()) {
+        if (!wasModified)
+            setModified(false); // The loaded preset is as its slot holds it.
         reportOtherPreset();
         return false;
     }

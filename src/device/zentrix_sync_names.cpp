@@ -44,11 +44,10 @@ bool ZentrixSync::setPortName(PortDir direction, port_t port, const QString &nam
     return true;
 }
 
-bool ZentrixSync::writePortNames(const PortNames &names, bool knowsPlayed)
+bool ZentrixSync::writePortNames(const PortNames &names)
 {
     for (int i = 0; i < namedPortCount; ++i) {
-        const bool isPlayed = knowsPlayed && names[i] == m_device.presetPortNames[i];
-        if (!isPlayed && !setPortName(directionOf(i), portOf(i), names[i]))
+        if (!setPortName(directionOf(i), portOf(i), names[i]))
             return false;
     }
     return true;
@@ -119,8 +118,6 @@ bool ZentrixSync::setAnnotations(const Annotations &comments)
         return true;
     if (!beginEdit())
         return false;
-    if (m_status == Status::InStep)
-        setModified(true); // as every edit does afterwards
     const QByteArray block = encodeAnnotations(comments);
     if (!transactAll(request::writeBlocks(BoxComValue::Comments, block, pieceSize), usualWait))
         return false;

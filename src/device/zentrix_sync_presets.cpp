@@ -201,9 +201,7 @@ ZentrixSync::Upload ZentrixSync::sendPreset(const PresetContent &preset, int slo
         return failed(notConnected);
     const QScopedValueRollback transfer(m_transfers, m_transfers + 1);
     m_isCancelled = false;
-    // Then the device has the port names that the editor knows.
-    bool knowsNames = m_status == Status::InStep && m_mark.isHeld() && !m_mark.hasGone();
-    if (!knowsNames && !readValue(BoxComValue::CurrentPreset))
+    if (!readValue(BoxComValue::CurrentPreset))
         return failed(interrupted);
     const quint8 active = m_device.currentPreset;
     setStatus(Status::Syncing);
@@ -213,14 +211,16 @@ ZentrixSync::Upload ZentrixSync::sendPreset(const PresetContent &preset, int slo
     constexpr int attempts = 4;
     const auto interfered = failed(otherPresetLoaded);
     Upload sent = interfered;
-    for (int i = 0; i < attempts && sent == interfered && m_device.currentPreset == active; ++i) {
-        sent = writePreset(preset, slot == activePreset ? active : slot, knowsNames);
-        knowsNames = false;
-    }
+    for (int i = 0; i < attempts && sent == interfered && m_device.currentPreset == active; ++i)
+        sent = writePreset(preset, slot == activePreset ? active : slot);
     if (sent == interfered) {
         reportOtherPreset();
         return sent;
     }
+    if (sent && slot == activePreset)
+        playForeignPreset();
+    if (sent && !isLinkOpen())
+        sent = failed(interrupted);
     if (isLinkOpen())
         setStatus(sent ? Status::InStep : Status::OutOfStep);
     if (!sent)
@@ -228,10 +228,10 @@ ZentrixSync::Upload ZentrixSync::sendPreset(const PresetContent &preset, int slo
     return sent;
 }
 
-ZentrixSync::Upload ZentrixSync::writePreset(const PresetContent &preset, int slot, bool knowsNames)
+ZentrixSync::Upload ZentrixSync::writePreset(const PresetContent &preset, int slot)
 {
     Upload sent = writePipes(preset.store);
-    if (sent && !writePortNames(preset.portNames[PresetNames], knowsNames))
+    if (sent && !writePortNames(preset.portNames[PresetNames]))
         sent = failed<int>(TextsNotWritten);
     bool hasGone = m_mark.hasGone(); // The comments may take its place.
     if (sent && !hasGone) {
@@ -247,8 +247,10 @@ ZentrixSync::Upload ZentrixSync::writePipes(const HeapPipes &preset)
 {
     // The first of these requests empties all places for pipes.
     const std::vector clearing{request::writePipe(0, {}), request::clearMappings()};
+    // Without a mark, the value Modified tells of a load, which clears it.
     const bool isWritten = writeValue(BoxComValue::BatchState, batch_state::writing) &&
                            m_mark.write(PresetMark::noSlot, clearing) &&
+                           writeValue(BoxComValue::Modified, 1) &&
                            PresetWriter(*this, preset).write();
     if (!writeValue(BoxComValue::BatchState, batch_state::idle))
         return failed<int>(EndNotWritten);

@@ -15,6 +15,7 @@ bool ZentrixSync::writeSetting(BoxComValue id, quint32 value, quint32 known)
 
 void ZentrixSync::setModified(bool modified)
 {
+    m_playsForeignPreset = false;
     writeSetting(BoxComValue::Modified, modified, m_device.modified);
 }
 

@@ -84,5 +84,5 @@ void Workbench::setDescriptionModified(bool modified)
 // an empty one.
 UnsavedWork Workbench::connectConfirmations(EditorAction action) const
 {
-    return endangeredBy(action, {isInStep() && m_sync.device().modified, isModified()});
+    return endangeredBy(action, {isInStep() && m_sync.hasUnsavedPreset(), isModified()});
 }

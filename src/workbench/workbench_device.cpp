@@ -179,9 +179,11 @@ void Workbench::finishDownloadedDocument()
     m_fileName =
         QLocale::c().toString(QDateTime::currentDateTime(), "'Zentrix' yyyy.MM.dd hh.mm.ss");
     m_initialName = true;
-    m_ownSlot = m_sync.currentPreset();
+    // What the device has not stored may have come from a file, or from another slot.
+    const bool isUnsaved = m_sync.device().modified;
+    m_ownSlot = isUnsaved ? std::nullopt : std::optional<int>(m_sync.currentPreset());
     m_firstOwnStep = m_undoStack.index();
-    finishTakeOver(m_sync.device().modified);
+    finishTakeOver(isUnsaved);
 }
 
 void Workbench::finishTakeOver(bool isUnsaved)
@@ -256,8 +258,10 @@ Result<> Workbench::deviceStore(int slot)
                                                   device.usbIdOverride, device.devicePortNames);
     if (!isStored)
         return failed(tr("The preset couldn't be stored!"));
-    m_sync.claimPreset();
-    m_sync.setModified(false);
+    if (slot == active)
+        m_sync.setModified(false);
+    else
+        m_sync.playForeignPreset();
     if (hasFile())
         return {};
     m_ownSlot = slot;

@@ -118,6 +118,7 @@ private slots:
     void opensNoBoxDuringADrag();
     void exportsAndImportsTheWholeDevice();
     void enterStoresOnlyThePresetOfTheDevice();
+    void enterStoresNoPresetOfAnEarlierSession();
     void keepsClientsWaitingWhileACommandAsks_data();
     void keepsClientsWaitingWhileACommandAsks();
 };
@@ -385,6 +386,22 @@ void DeviceInWindowTest::enterStoresOnlyThePresetOfTheDevice()
             studio.device.with([](SimulatedMemory &memory) { return memory.stored(1).store; });
         QCOMPARE(::difference(stored, studio.playedPreset()).isEmpty(), isFromDevice);
     }
+}
+
+// The device has gone on playing a new preset, and its slot still holds the old one.
+void DeviceInWindowTest::enterStoresNoPresetOfAnEarlierSession()
+{
+    const QTemporaryDir folder;
+    Studio studio;
+    studio.window.deviceConnect();
+    studio.window.newDocument();
+    studio.window.deviceDisconnect();
+    studio.window.deviceConnect();
+    QCOMPARE(studio.pipelineCount(), 0);
+    answerAndClose([](QWidget &question) { QTest::keyClick(&question, Qt::Key_Return); });
+    chooseFile(folder.filePath("new.zxp"), [&] { QVERIFY(studio.window.close()); });
+    studio.device.with(
+        [](SimulatedMemory &memory) { QCOMPARE(memory.stored(1).store.usedCount(), 6); });
 }
 
 void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()

@@ -155,6 +155,11 @@ void justBegin(Studio &) {}
 void edit(Studio &at) { at.edit(); }
 void leaveDevice(Studio &at) { at.bench.disconnectDevice(); }
 void openFile(Studio &at) { at.bench.installDocument(anyPreset(3), "Any.zxp"); }
+void playFile(Studio &at)
+{
+    openFile(at);
+    at.bench.uploadDocument();
+}
 void longComment(Studio &at) // fills the place of the mark
 {
     at.document.setComment(at.document.index(2, 0), QString(1015, 'x'));
@@ -162,6 +167,17 @@ void longComment(Studio &at) // fills the place of the mark
 
 bool connectAgain(Studio &at) { return at.takeOver(); }
 bool editPreset(Studio &at) { return at.edit(), true; }
+bool patchPreset(Studio &at) // as AI clients do
+{
+    PortNames names;
+    for (QString &name : names)
+        name = "PATCHED";
+    at.bench.sync().blockMidiControl();
+    at.document.mapParameter(transpose, 99, {.parameter = 1});
+    at.document.setPortNames(PresetNames, names, false);
+    at.bench.sync().unblockMidiControl();
+    return true;
+}
 bool editComment(Studio &at) { return at.document.setComment(at.document.index(2, 0), "Short"); }
 bool undoEdit(Studio &at) { return at.undo.setIndex(0), true; }
 bool sendFile(Studio &at) { return at.bench.uploadDocument().has_value(); }
@@ -173,6 +189,8 @@ bool restoreAll(Studio &at) { return at.restore(); }
 const Command commands[] = {
     {"connect",         leaveDevice, connectAgain,   Opcode::ReadMappingHead, false},
     {"edit",            justBegin,   editPreset,     Opcode::WriteMapping,    true },
+    {"patch",           justBegin,   patchPreset,    Opcode::WriteMapping,    true },
+    {"comment",         playFile,    editComment,    Opcode::WriteBlock,      true },
     {"shorten comment", longComment, editComment,    Opcode::WriteBlock,      true },
     {"undo",            edit,        undoEdit,       Opcode::WriteMapping,    true },
     {"open",            openFile,    sendFile,       Opcode::WritePipe,       false},

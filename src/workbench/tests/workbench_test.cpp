@@ -52,6 +52,8 @@ private slots:
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
     void storesNoPresetThatIsLoadedMeanwhile();
+    void noticesLoadWithoutMark();
+    void claimsNothingWhenLinkIsLostAtTheEnd();
     void namesNoOtherSlotAfterLostLink();
     void takesOnePresetWhileDeviceSwitches_data();
     void takesOnePresetWhileDeviceSwitches();
@@ -130,6 +132,20 @@ void WorkbenchTest::knowsWhichSlotIsItsOwn()
     QVERIFY(at.bench.belongsInActiveSlot());
     at.undo.undo();
     QVERIFY(!at.bench.belongsInActiveSlot());
+
+    // The device goes on playing the preset of a file, and the editor comes back.
+    const auto returns = [&at] {
+        at.bench.leaveDevice();
+        return at.takeOver();
+    };
+    at.bench.installDocument(at.document.content(), "song.zxp");
+    QVERIFY(at.bench.uploadDocument() && returns());
+    QVERIFY(!at.bench.belongsInActiveSlot());
+    QCOMPARE(at.bench.documentVersion(), Workbench::noVersion);
+    QVERIFY(at.bench.deviceStore(7) && returns()); // The active slot still holds another one.
+    QVERIFY(!at.bench.belongsInActiveSlot());
+    QVERIFY(at.bench.deviceStore(1) && returns());
+    QVERIFY(at.bench.belongsInActiveSlot());
 }
 
 void WorkbenchTest::keepsNumbersOfMappings()
@@ -198,6 +214,29 @@ void WorkbenchTest::storesNoPresetThatIsLoadedMeanwhile()
         [](SimulatedMemory &memory) { QCOMPARE(memory.stored(3).store.usedCount(), 1); });
 }
 
+void WorkbenchTest::noticesLoadWithoutMark()
+{
+    Bench at;
+    at.zentrix.device.with([](SimulatedMemory &memory) { memory.firmware = {1, 15, 0}; });
+    QVERIFY(at.takeOver());
+    at.bench.installDocument(PresetContent(), {});
+    QVERIFY(at.bench.uploadDocument());
+    at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
+    at.bench.sync().blockMidiControl(); // polls
+    QVERIFY(!at.bench.isInStep());
+}
+
+void WorkbenchTest::claimsNothingWhenLinkIsLostAtTheEnd()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    at.zentrix.device.takeRequests();
+    QVERIFY(at.bench.uploadDocument());
+    const auto count = static_cast<int>(at.zentrix.device.takeRequests().size());
+    at.zentrix.device.failAfter(count - 1, SimulatedDevice::Fault::Unplugged);
+    QVERIFY(!at.bench.uploadDocument());
+}
+
 void WorkbenchTest::namesNoOtherSlotAfterLostLink()
 {
     Bench at;
@@ -245,6 +284,7 @@ void WorkbenchTest::mixesNoPresetsWhileItSends_data()
     QTest::addColumn<Opcode>("opcode");
     QTest::addColumn<int>("place"); // that is written right after the load
     QTest::addColumn<bool>("isSent");
+    QTest::newRow("active slot again, at the start") << 1 << WriteValue << 0 << true;
     QTest::newRow("active slot again") << 1 << WriteMappingHead << brightness << true;
     QTest::newRow("active slot again, after the pipes") << 1 << WritePortHead << 9 << true;
     QTest::newRow("active slot again, among the pipes") << 1 << WritePipe << 5 << true;
@@ -261,6 +301,9 @@ void WorkbenchTest::mixesNoPresetsWhileItSends()
     QVERIFY(at.takeOver());
     addRows(at.document, {"Input > Delay > Output"});
     at.document.mapParameter(transpose, 7, {});
+    PortNames names;
+    names.of(PortDir::Input, 0) = "LEAD";
+    at.document.setPortNames(PresetNames, names, true);
     at.zentrix.device.interfere(
         [=, loads = 1](SimulatedMemory &memory, const auto &request) mutable {
             if (request.opcode == opcode && request.fields.startsWith(static_cast<char>(place)) &&
@@ -272,6 +315,7 @@ void WorkbenchTest::mixesNoPresetsWhileItSends()
         const HeapPipes expected =
             isSent ? at.document.content().store : memory.stored(loadedSlot).store;
         QCOMPARE(difference(memory.live().store, expected), "");
+        QCOMPARE(memory.live().portNames[0], QByteArray(isSent ? "LEAD" : ""));
     });
 }
 
