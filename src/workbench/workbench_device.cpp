@@ -139,16 +139,21 @@ Result<PresetContent> Workbench::downloadDevicePreset()
 {
     if (!m_sync.isConnected())
         return failed(tr("No Zentrix device is connected."));
-    constexpr int attempts = 10, patience = 3;
+    constexpr int attempts = 10;
     int losses = 0; // of the mark, without a switch to another slot
     for (int i = 0; i < attempts && m_sync.isConnected(); ++i) {
-        if (losses == patience)
+        if (losses == attempts - 1) // The firmware keeps none.
             m_sync.distrustMark();
         m_sync.markPreset();
         const int slot = m_sync.currentPreset();
+        const bool wasModified = m_sync.device().modified;
+        if (!m_sync.hasCapability(ISync::Comments)) // There is no mark, but a load clears this.
+            m_sync.setModified(true);
         const Result<PresetContent> preset = readActivePreset();
-        if (!m_sync.noticesPresetSwitch() && m_sync.isConnected())
+        if (!m_sync.noticesPresetSwitch() && m_sync.isConnected()) {
+            m_sync.setModified(wasModified);
             return preset;
+        }
         losses += m_sync.currentPreset() == slot;
     }
     return failed(tr("Connected Zentrix did not return a current preset."));

@@ -55,6 +55,7 @@ private slots:
     void noticesLoadWithoutMark();
     void claimsNothingWhenLinkIsLostAtTheEnd();
     void namesNoOtherSlotAfterLostLink();
+    void takesNoMixtureOfTwoPresets();
     void takesOnePresetWhileDeviceSwitches_data();
     void takesOnePresetWhileDeviceSwitches();
     void mixesNoPresetsWhileItSends_data();
@@ -248,6 +249,28 @@ void WorkbenchTest::namesNoOtherSlotAfterLostLink()
     at.zentrix.device.plug();
     QVERIFY(at.takeOver());
     QCOMPARE(at.document.getDescription(), "Lead");
+}
+
+// Somebody compares them at the device.
+void WorkbenchTest::takesNoMixtureOfTwoPresets()
+{
+    for (const quint8 minor : {16, 15}) { // The older firmware keeps no mark.
+        Bench at;
+        at.zentrix.device.with([&](SimulatedMemory &memory) { memory.firmware = {1, minor, 9}; });
+        at.zentrix.device.interfere(
+            [downloads = 5](SimulatedMemory &memory, const BoxComMessage &request) mutable {
+                if (request == request::writeValue(BoxComValue::BatchState, batch_state::reading) &&
+                    downloads > 0)
+                    memory.load(0);
+                if (request == request::writeValue(BoxComValue::BatchState, batch_state::idle) &&
+                    downloads-- > 0)
+                    memory.load(1);
+            });
+        QVERIFY(at.takeOver());
+        QCOMPARE(at.document.getDescription(), "Lead");
+        QCOMPARE(at.document.table().getRowCount(), 1);
+        QVERIFY(!at.bench.isModified());
+    }
 }
 
 void WorkbenchTest::takesOnePresetWhileDeviceSwitches_data()
