@@ -179,8 +179,9 @@ void MainWindow::manageTunings()
 
 bool MainWindow::deviceStore(int slot)
 {
+    const auto command = m_bench.beginCommand();
     finishEditing();
-    const bool isStored = report(m_bench.deviceStore(slot));
+    const bool isStored = mayStorePreset(m_sync, slot, this) && report(m_bench.deviceStore(slot));
     if (isStored)
         showNotice(tr("Stored on the device as preset %1.").arg(slot + 1));
     m_commands.updateActions();

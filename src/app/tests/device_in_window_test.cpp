@@ -119,6 +119,7 @@ private slots:
     void exportsAndImportsTheWholeDevice();
     void enterStoresOnlyThePresetOfTheDevice();
     void enterStoresNoPresetOfAnEarlierSession();
+    void asksBeforeItReplacesAStoredPreset();
     void keepsClientsWaitingWhileACommandAsks_data();
     void keepsClientsWaitingWhileACommandAsks();
 };
@@ -404,6 +405,16 @@ void DeviceInWindowTest::enterStoresNoPresetOfAnEarlierSession()
         [](SimulatedMemory &memory) { QCOMPARE(memory.stored(1).store.usedCount(), 6); });
 }
 
+void DeviceInWindowTest::asksBeforeItReplacesAStoredPreset()
+{
+    Studio studio;
+    studio.window.deviceConnect();
+    answerAndClose([](QWidget &question) { QTest::keyClick(&question, Qt::Key_Return); });
+    QVERIFY(!studio.window.deviceStore(0));
+    studio.window.deviceLoad(0);
+    QCOMPARE(studio.pipelineCount(), 1);
+}
+
 void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()
 {
     QTest::addColumn<Command>("command");
@@ -420,6 +431,7 @@ void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()
     QTest::newRow("open a file") << Command([](Studio &studio) { studio.window.openPreset("a"); })
                                  << true;
     QTest::newRow("load") << Command([](Studio &studio) { studio.window.deviceLoad(0); }) << true;
+    QTest::newRow("store") << Command([](Studio &studio) { studio.window.deviceStore(0); }) << true;
     QTest::newRow("switch at the device") << Command([](Studio &studio) {
         studio.device.with([](SimulatedMemory &memory) { memory.load(0); });
     }) << true;

@@ -129,7 +129,7 @@ public:
               std::bind_front(&PipelineView::setCurrentIndex, m_window.findChild<PipelineView *>()),
               seed)
     {
-        m_user.buttons = QStringList{"Discard", "Close without Saving"};
+        m_user.buttons = QStringList{"Discard", "Close without Saving", "Yes"};
         m_device.with([seed](SimulatedMemory &memory) {
             memory.ticks = 0;
             for (int slot = 0; slot < filledSlots; ++slot)
@@ -197,6 +197,8 @@ public:
     {
         QStringList seen = m_user.takeSeen();
         seen.removeAll("Unsaved Changes");
+        for (const QString &question : seen.filter("on the Zentrix will be replaced"))
+            seen.removeAll(question);
         return seen;
     }
 

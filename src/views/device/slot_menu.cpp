@@ -1,5 +1,6 @@
 #include "views/device/slot_menu.h"
 
+#include "base/message_boxes.h"
 #include "views/commands.h"
 #include "workbench/workbench.h"
 
@@ -40,4 +41,12 @@ void addSlotMenus(QMenu &menu, Commands &commands, const Workbench &bench, const
              [&sync](int slot) { return sync.isConnected() && holdsPreset(sync, slot); });
     addSlots(*menu.addMenu(QObject::tr("&Store Preset")), commands, sync, store,
              [&bench](int) { return bench.isInStep(); });
+}
+
+bool mayStorePreset(const ZentrixSync &sync, int slot, QWidget *parent)
+{
+    const QString question =
+        QObject::tr("Preset %1 on the Zentrix will be replaced. Do you want to continue?");
+    return slot == sync.currentPreset() || !holdsPreset(sync, slot) ||
+           askYesOrNo(parent, QObject::tr("Store Preset"), question.arg(slot + 1), QMessageBox::No);
 }
