@@ -41,16 +41,19 @@ private:
     QWidget *createButtons()
     {
         auto *const buttons = new QDialogButtonBox(
-            QDialogButtonBox::Save | QDialogButtonBox::Discard | QDialogButtonBox::Cancel);
+            QDialogButtonBox::Save | QDialogButtonBox::Discard | QDialogButtonBox::Cancel, this);
         QPushButton *const save = buttons->button(QDialogButtonBox::Save);
-        save->setDefault(true);
-        save->setEnabled(false);
+        QPushButton *const discard = buttons->button(QDialogButtonBox::Discard);
+        const auto followBoxes = [this, save, discard] {
+            const bool isAnyChecked = file.isChecked() || device.isChecked();
+            save->setEnabled(isAnyChecked);
+            (isAnyChecked ? save : discard)->setDefault(true);
+        };
+        followBoxes();
         for (const QCheckBox *const box : {&file, &device})
-            connect(box, &QCheckBox::toggled, save,
-                    [this, save] { save->setEnabled(file.isChecked() || device.isChecked()); });
+            connect(box, &QCheckBox::toggled, this, followBoxes);
         connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-        QPushButton *const discard = buttons->button(QDialogButtonBox::Discard);
         discard->setText(QObject::tr("&Discard"));
         connect(discard, &QPushButton::clicked, this, [this] {
             file.setChecked(false);

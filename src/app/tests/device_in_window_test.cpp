@@ -382,7 +382,7 @@ void DeviceInWindowTest::enterStoresOnlyThePresetOfTheDevice()
         if (!isFromDevice)
             chooseFile(folder.filePath("song.zxp"), [&] { studio.window.saveDocumentAs(); });
         answerAndClose([](QWidget &question) { QTest::keyClick(&question, Qt::Key_Return); });
-        studio.window.close();
+        QVERIFY(studio.window.close());
         const HeapPipes stored =
             studio.device.with([](SimulatedMemory &memory) { return memory.stored(1).store; });
         QCOMPARE(::difference(stored, studio.playedPreset()).isEmpty(), isFromDevice);
