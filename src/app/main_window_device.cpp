@@ -210,7 +210,7 @@ void MainWindow::importDeviceData()
     const Result<ZentrixDump> dump = readDeviceDataFile(path);
     if (!dump)
         return showError(dump.error());
-    if (!confirmUnsavedChanges(EditorAction::LoadDevicePreset) || !askToReplaceDeviceData(this))
+    if (!confirmUnsavedChanges(EditorAction::ImportDeviceData) || !askToReplaceDeviceData(this))
         return;
     const Result<> imported = ::importDeviceData(m_sync, *dump, this);
     if (!m_sync.isConnected())

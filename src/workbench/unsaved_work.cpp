@@ -13,8 +13,9 @@ constexpr UnsavedWork endangered[] = {
     {false, true }, // OpenPreset
     {true,  true }, // UpgradeFirmware
     {false, true }, // LoadDevicePreset
+    {false, true }, // ImportDeviceData
 };
-static_assert(std::size(endangered) == static_cast<int>(EditorAction::LoadDevicePreset) + 1);
+static_assert(std::size(endangered) == static_cast<int>(EditorAction::ImportDeviceData) + 1);
 
 } // namespace
 

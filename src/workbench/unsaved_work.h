@@ -8,7 +8,8 @@ enum class EditorAction {
     LeaveDevice,
     OpenPreset,
     UpgradeFirmware,
-    LoadDevicePreset
+    LoadDevicePreset,
+    ImportDeviceData // over all presets of the device
 };
 
 struct UnsavedWork {

@@ -84,5 +84,10 @@ void Workbench::setDescriptionModified(bool modified)
 // an empty one.
 UnsavedWork Workbench::connectConfirmations(EditorAction action) const
 {
-    return endangeredBy(action, {isInStep() && m_sync.hasUnsavedPreset(), isModified()});
+    const UnsavedWork all{isInStep() && m_sync.hasUnsavedPreset(), isModified()};
+    UnsavedWork work = endangeredBy(action, all);
+    // A preset of the device can also go back to its slot, unless that is replaced as well.
+    if (work.inWindow && belongsInActiveSlot() && action != EditorAction::ImportDeviceData)
+        work.onDevice = all.onDevice;
+    return work;
 }

@@ -119,6 +119,7 @@ private slots:
     void exportsAndImportsTheWholeDevice();
     void enterStoresOnlyThePresetOfTheDevice();
     void enterStoresNoPresetOfAnEarlierSession();
+    void enterStoresAlsoBeforeAnotherPresetIsLoaded();
     void asksBeforeItReplacesAStoredPreset();
     void keepsClientsWaitingWhileACommandAsks_data();
     void keepsClientsWaitingWhileACommandAsks();
@@ -403,6 +404,18 @@ void DeviceInWindowTest::enterStoresNoPresetOfAnEarlierSession()
     chooseFile(folder.filePath("new.zxp"), [&] { QVERIFY(studio.window.close()); });
     studio.device.with(
         [](SimulatedMemory &memory) { QCOMPARE(memory.stored(1).store.usedCount(), 6); });
+}
+
+void DeviceInWindowTest::enterStoresAlsoBeforeAnotherPresetIsLoaded()
+{
+    Studio studio;
+    studio.window.deviceConnect();
+    studio.addPipeline();
+    answerAndClose([](QWidget &question) { QTest::keyClick(&question, Qt::Key_Return); });
+    studio.window.deviceLoad(0);
+    QCOMPARE(studio.pipelineCount(), 1);
+    studio.window.deviceLoad(1);
+    QCOMPARE(studio.pipelineCount(), 3);
 }
 
 void DeviceInWindowTest::asksBeforeItReplacesAStoredPreset()
