@@ -1,5 +1,7 @@
 #include "app/main_window.h"
 #include "base/editor_window.h"
+#include "engine/kind_params.h"
+#include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_kind.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/edit_values.h"
@@ -70,6 +72,19 @@ struct Studio {
         auto &grid = *window.findChild<PipelineView *>();
         grid.setCurrentIndex(window.document().index(row, column));
     }
+    pipe_id_t add(const pipe_t &pipe, int row, int column)
+    {
+        PipelineModel &document = window.document();
+        const QModelIndex place =
+            document.addNewPipe({pipe, {}, {}}, document.index(row, column), false);
+        select(place.row(), place.column());
+        return document.getPipeIdAt(place);
+    }
+    QModelIndex valueCell(ParamIndex param)
+    {
+        const PipeModel &properties = window.findChild<PropertiesPane *>()->model();
+        return properties.indexOfParam(param).siblingAtColumn(property::ValueColumn);
+    }
     void play(midi_event_t event)
     {
         device.with([event](SimulatedMemory &memory) { memory.receive(event); });
@@ -108,6 +123,7 @@ private slots:
     void storesAndLoads();
     void endsNotesForANewPreset();
     void followsTheKnobsOfTheDevice();
+    void keepsTheNumberTypedForAName();
     void followsThePresetSwitchOfTheDevice_data();
     void followsThePresetSwitchOfTheDevice();
     void editsOfAnOpenDialogStayHere();
@@ -194,6 +210,29 @@ void DeviceInWindowTest::followsTheKnobsOfTheDevice()
     const QAbstractItemModel &properties =
         *studio.window.findChild<QTreeView *>("propertiesView")->model();
     QTRY_COMPARE(properties.index(1, property::ValueColumn).data().toString(), QString("+7"));
+}
+
+// The edit is announced before the device has told its new value.
+void DeviceInWindowTest::keepsTheNumberTypedForAName()
+{
+    Studio studio;
+    studio.window.show();
+    QVERIFY(QTest::qWaitForWindowActive(&studio.window));
+    studio.window.deviceConnect();
+    pipe_t wave = make_cc_pipe(true);
+    pipe_set_param(wave, cc_param::msb, 20);
+    cc_set_catalog_id(wave, 7);
+    const pipe_id_t id = studio.add(wave, 0, 1);
+
+    auto &view = *studio.window.findChild<QTreeView *>("propertiesView");
+    const QModelIndex value = studio.valueCell(cc_param::firstValue);
+    view.edit(value);
+    const QPointer<QWidget> editor = view.indexWidget(value);
+    QVERIFY(editor);
+    QTest::keyClicks(editor, "100");
+    QTest::keyClick(editor, Qt::Key_Return);
+    QTRY_VERIFY(!editor);
+    QCOMPARE(studio.window.workbench().sync().fetchPipeParam(id, cc_param::firstValue), 100u);
 }
 
 void DeviceInWindowTest::followsThePresetSwitchOfTheDevice_data()

@@ -61,6 +61,8 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
 
 void ParamDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const
 {
+    if (model().applyingIndex() == index) // the editor's own preview: a live value is read later
+        return;
     // Another parameter can make a number of a choice: then what the editor holds has no meaning.
     const bool isReadAsBefore =
         index.data(Qt::EditRole).userType() == editor->property(originalValue).userType();

@@ -191,7 +191,8 @@ bool updateNumber(QSpinBox &box, const IntegerValue &number, const EnumDefinitio
     if (names != named->names() || number.minimum != box.minimum() ||
         number.maximum != box.maximum())
         return false;
-    box.setValue(number.value);
+    if (!box.findChild<QLineEdit *>()->isModified()) // else the user is typing
+        box.setValue(number.value);
     return true;
 }
 

@@ -425,7 +425,8 @@ void ParamDelegateTest::namedValueFollowsItsCell()
     QCOMPARE(box->text(), QString("On (70)"));
     for (const Qt::Key key : {Qt::Key_End, Qt::Key_Left, Qt::Key_Backspace})
         QTest::keyClick(box, key);
-    QCOMPARE(box->value(), 70); // until the editing ends
+    QCOMPARE(box->value(), 70);              // until the editing ends
+    QVERIFY(updateParamEditor(*box, index)); // a controller turns another parameter
     QCOMPARE(editedValue(*box).value<IntegerValue>().value, 7);
 
     cells.setData(index, {}, ValueEnumRole); // another parameter
