@@ -92,7 +92,8 @@ private slots:
         row("trigger", noteLength, 3, "Note Off", "3=1");
         row("more length than is kept", freeRepeater, 2, 12500.0, "2=39062");
         row("swing", repeater, 4, 70, "4=127");
-        row("accent", repeater, 5, 100, "5=127");
+        row("accent", repeater, 5, 50, "5=64");
+        row("accent that changes nothing", repeater, 5, 100, "5=127");
         row("pattern", arpeggiator, 6, "Chords", "6=10");
         row("octaves", arpeggiator, 7, 3, "7=11");
         row("same octaves", after(arpeggiator, 7, 3), 7, -5, "");

@@ -34,7 +34,7 @@ public:
 constexpr DivisionCodec division(timeDivisionTicks);
 constexpr RealCodec milliseconds = codecs::milliseconds(1, 12500);
 constexpr SwingCodec swing;
-constexpr PercentCodec accent(200, 0);
+constexpr PercentCodec accent(200, 99);
 constexpr ChoiceCodec pattern(options::arpeggiatorPatterns);
 constexpr SignedCodec octaves(-7, 7, -8);
 constexpr IntegerCodec upTo16(1, 16);
