@@ -3,6 +3,7 @@
 #include "base/zoom.h"
 #include "model/pipes/port_names.h"
 #include "views/device/usb_overrides_dialog.h"
+#include "views/properties/number_spin_box.h"
 
 #include <QButtonGroup>
 #include <QCheckBox>
@@ -15,7 +16,6 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QRadioButton>
-#include <QSpinBox>
 
 namespace {
 
@@ -126,7 +126,7 @@ QWidget *TheButtonConfigDialog::layOutPresetChange()
     m_inputPort->addItem(tr("Disabled"));
     for (int port = 0; port < firstVirtualPort; ++port)
         m_inputPort->addItem(defaultPortName(port));
-    m_inputChannel = new QSpinBox;
+    m_inputChannel = new NumberSpinBox<QSpinBox>;
     m_inputChannel->setRange(1, 16);
 
     auto *const group = new QGroupBox(tr("Program Change Port For Preset Change"));

@@ -3,6 +3,7 @@
 #include "base/message_boxes.h"
 #include "model/pipes/port_names.h"
 #include "views/properties/note_spin_box.h"
+#include "views/properties/number_spin_box.h"
 #include "views/properties/parameter_choice.h"
 #include "views/properties/picker_spin_box.h"
 #include "views/properties/pipe_model.h"
@@ -11,7 +12,6 @@
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QLabel>
-#include <QSpinBox>
 #include <QVBoxLayout>
 
 #include <algorithm>
@@ -40,7 +40,7 @@ private:
     const MidiMappings::param_info_t m_before;
     PipeModel &m_model;
     QComboBox m_port, m_type, m_mode;
-    QSpinBox m_channel, m_low, m_high;
+    NumberSpinBox<QSpinBox> m_channel, m_low, m_high;
     CCPickerSpinBoxBase<NoteSpinBox> m_id;
     QCheckBox m_skip;
 };

@@ -87,7 +87,7 @@ QString EnumSpinBox::textFromValue(int value) const { return enumValueText(*m_na
 int EnumSpinBox::valueFromText(const QString &text) const
 {
     bool isNumber = false;
-    const int number = locale().toInt(numberIn(text).trimmed(), &isNumber);
+    const int number = locale().toInt(numberIn(text), &isNumber);
     return isNumber ? number : value();
 }
 
@@ -96,16 +96,10 @@ QString EnumSpinBox::numberIn(const QString &text) const
     for (const EnumDefinition::Entry &entry : m_names->entries) {
         const QString before = entry.label + " (";
         if (text.startsWith(before) && text.endsWith(')'))
-            return text.mid(before.size(), text.size() - before.size() - 1);
+            return NumberSpinBox::numberIn(
+                text.mid(before.size(), text.size() - before.size() - 1));
     }
-    return text;
-}
-
-QValidator::State EnumSpinBox::validate(QString &text, int &) const
-{
-    QString number = numberIn(text);
-    int end = number.size();
-    return QSpinBox::validate(number, end);
+    return NumberSpinBox::numberIn(text);
 }
 
 void EnumSpinBox::selectNumber()

@@ -6,6 +6,7 @@
 #include "model/pipes/value_texts.h"
 #include "views/properties/enum_spin_box.h"
 #include "views/properties/note_spin_box.h"
+#include "views/properties/number_spin_box.h"
 #include "views/properties/parameter_choice.h"
 #include "views/properties/pipe_model.h"
 
@@ -35,43 +36,33 @@ void pickController(QSpinBox &box, PipelineModel *document)
 
 QSpinBox *controllerBox(const PipeModel &model, QWidget *parent)
 {
-    auto *const box = new CCPickerSpinBoxBase<QSpinBox>(parent);
+    auto *const box = new CCPickerSpinBoxBase<NumberSpinBox<QSpinBox>>(parent);
     QObject::connect(&box->pickerButton(), &QToolButton::clicked, &model,
                      [box, &model] { pickController(*box, model.document()); });
     return box;
 }
 
+QSpinBox *integerBox(const PipeModel &model, const QModelIndex &index, QWidget *parent)
+{
+    if (index.data(property::ControllerNumberRole).toBool())
+        return controllerBox(model, parent);
+    if (const auto names = index.data(property::ValueEnumRole).value<EnumDefinitionPtr>())
+        return new EnumSpinBox(parent, names);
+    return new NumberSpinBox<QSpinBox>(parent);
+}
+
 QWidget *integerEditor(const IntegerValue &number, const PipeModel &model, const QModelIndex &index,
                        QWidget *parent)
 {
-    const auto names = index.data(property::ValueEnumRole).value<EnumDefinitionPtr>();
-    QSpinBox *const box = index.data(property::ControllerNumberRole).toBool()
-                              ? controllerBox(model, parent)
-                          : names ? new EnumSpinBox(parent, names)
-                                  : new QSpinBox(parent);
+    QSpinBox *const box = integerBox(model, index, parent);
     box->setRange(number.minimum, number.maximum);
     box->setValue(number.value);
     return box;
 }
 
-// Takes a point and a comma alike for its decimal sign. Qt would pass over the one that separates
-// thousands in the language of the desktop, and read 0.5 as 5.
-class DecimalSpinBox final : public QDoubleSpinBox
-{
-public:
-    using QDoubleSpinBox::QDoubleSpinBox;
-
-    QValidator::State validate(QString &text, int &position) const override
-    {
-        const QChar decimalSign = locale().decimalPoint();
-        text.replace('.', decimalSign).replace(',', decimalSign);
-        return QDoubleSpinBox::validate(text, position);
-    }
-};
-
 QWidget *realEditor(const RealValue &number, QWidget *parent)
 {
-    auto *const box = new DecimalSpinBox(parent);
+    auto *const box = new NumberSpinBox<QDoubleSpinBox>(parent);
     box->setDecimals(number.decimals);
     box->setRange(number.minimum, number.maximum);
     box->setSingleStep(number.step);

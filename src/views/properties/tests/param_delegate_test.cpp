@@ -165,26 +165,41 @@ void ParamDelegateTest::editsWithTheKeyboard()
 void ParamDelegateTest::takesEitherDecimalSign_data()
 {
     QTest::addColumn<QString>("language");
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<int>("param");
     QTest::addColumn<QString>("typed");
+    QTest::addColumn<QString>("shown");
+    const auto row = [](const char *language, const char *kind, ParamIndex param, const char *typed,
+                        const char *shown) {
+        QTest::addRow("%s, %s: %s", language, kind, typed)
+            << language << kind << param << typed << shown;
+    };
     for (const char *const language : {"de_DE", "en_US", "fa_IR"}) {
         for (const char *const typed : {"2.5", "2,5"})
-            QTest::addRow("%s, %s", language, typed) << language << typed;
+            row(language, "CC LFO", lfo_param::rate, typed, "2.5 Hz");
+        for (const char *const typed : {"12.5", "12,5"}) // whole numbers
+            row(language, "Delay", 4, typed, "12%");
+        for (const char *const typed : {"1,000", "1.000", "1 000", "1000.5"})
+            row(language, "Tempo Divider", 1, typed, "1000");
     }
+    row("en_US", "Sync Delay Ms", 1, "1,000", "1000.00 ms");
+    row("en_US", "CC LFO", lfo_param::rate, "2,125", "2.125 Hz"); // has no thousands
 }
 
 // Not every keyboard fits the language of the desktop.
 void ParamDelegateTest::takesEitherDecimalSign()
 {
-    constexpr ParamIndex rate = 3;
     QFETCH(QString, language);
+    QFETCH(QString, kind);
+    QFETCH(int, param);
     QFETCH(QString, typed);
     m_view->setLocale(QLocale(language));
-    show("CC LFO");
-    QPointer<QWidget> editor = open(rate);
+    show(qPrintable(kind));
+    QPointer<QWidget> editor = open(param);
     QTest::keyClicks(editor, typed);
     QTest::keyClick(editor, Qt::Key_Return);
     QTRY_VERIFY(!editor);
-    QCOMPARE(cell(rate).data().toString(), QString("2.5 Hz"));
+    QTEST(cell(param).data().toString(), "shown");
 }
 
 void ParamDelegateTest::lookingAtValuesKeepsThem_data()
