@@ -34,7 +34,7 @@ Ranges merged(Ranges ranges)
 
 RangeValueValidator::RangeValueValidator(const RangeValue &limits) : m_limits(limits) {}
 
-std::optional<RangeValue> RangeValueValidator::parse(const QString &text) const
+std::optional<RangeValue> RangeValueValidator::parse(const QString &text, bool *isAllRead) const
 {
     static const QRegularExpression numbers = itemPattern("\\d+"),
                                     notes = itemPattern("\\d+|[A-G]#?(?:10|-?[0-9])");
@@ -43,12 +43,19 @@ std::optional<RangeValue> RangeValueValidator::parse(const QString &text) const
     const QString items = asNoteText(text);
     QRegularExpressionMatchIterator found =
         (m_limits.showNotes ? notes : numbers).globalMatch(items);
+    int lettersRead = 0;
     while (found.hasNext()) {
         const QRegularExpressionMatch item = found.next();
         const auto first = parseEnd(item.captured(1));
         const auto last = item.lastCapturedIndex() < 2 ? first : parseEnd(item.captured(2));
-        if (first && last)
-            result.items.push_back({std::min(*first, *last), std::max(*first, *last)});
+        if (!first || !last)
+            continue;
+        result.items.push_back({std::min(*first, *last), std::max(*first, *last)});
+        lettersRead += item.capturedLength();
+    }
+    if (isAllRead) { // but for a sign behind which more will follow
+        const bool goesOn = items.endsWith(',') || items.endsWith('-');
+        *isAllRead = lettersRead + goesOn == items.size();
     }
     result.items = merged(std::move(result.items));
     if (result.packedSize() > result.capacity)

@@ -130,10 +130,11 @@ QWidget *portEditor(const PortValue &present, const PipeModel &model, QWidget *p
 QString rangeHint(const RangeValue &limits, const RangeValueValidator &validator,
                   const QString &text)
 {
-    const std::optional<RangeValue> ranges = validator.parse(text);
+    bool isAllRead = false;
+    const std::optional<RangeValue> ranges = validator.parse(text, &isAllRead);
     if (!ranges)
         return "Ranges limit reached! Place additional range filter pipes to define more ranges.";
-    if (!ranges->items.empty())
+    if (isAllRead && !ranges->items.empty())
         return {};
     const QString notes = limits.showNotes ? " You can use also values like 'C2-D#3'." : "";
     return QString("Ranges should look like '1-3, 5, 9-13' and must be between %1 and %2.%3")
