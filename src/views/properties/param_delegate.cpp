@@ -47,14 +47,22 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     model().setOpenEditor(editor);
 
     auto *const self = const_cast<ParamDelegate *>(this); // signals come later, and are not const
-    closeOnFinishEditing(editor, self);
-    if (!(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview)) {
+    const auto finish = [=] {
+        emit self->commitData(editor);
+        emit self->closeEditor(editor);
+    };
+    onFinishEditing(editor, finish);
+    const bool hasPreviews = !(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview);
+    if (hasPreviews)
         connectParamEditor(*editor, [=] { self->commitAs(PreviewEditRole, editor); });
-    } else if (const auto *const choice = qobject_cast<QComboBox *>(editor)) {
-        connect(choice, qOverload<int>(&QComboBox::activated), self, [=] {
-            emit self->commitData(editor);
-            emit self->closeEditor(editor);
-        });
+    if (const auto *const choice = qobject_cast<QComboBox *>(editor)) {
+        const auto finishWithChoice = [=] {
+            connect(choice, qOverload<int>(&QComboBox::activated), self, finish);
+        };
+        if (hasPreviews) // Keys may try one option after the other. A click has chosen.
+            connect(choice->view(), &QAbstractItemView::pressed, self, finishWithChoice);
+        else
+            finishWithChoice();
     }
     return editor;
 }

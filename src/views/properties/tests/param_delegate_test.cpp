@@ -42,6 +42,7 @@ private slots:
     void lookingAtValuesKeepsThem_data();
     void lookingAtValuesKeepsThem();
     void choosesFromItsList();
+    void opensNoEditorWhereNothingApplies();
     void offersPortsThatCloseNoLoop();
     void valueThatChangesMoreHasNoPreviews_data();
     void valueThatChangesMoreHasNoPreviews();
@@ -247,6 +248,32 @@ void ParamDelegateTest::choosesFromItsList()
     QCOMPARE(m_undo->count(), 0);
     QTest::keyClick(box, Qt::Key_Return);
     QTRY_COMPARE(m_undo->count(), 1);
+
+    // After a click, the wheel over the cell changes nothing more.
+    QPointer<QComboBox> clicked = open<QComboBox>(waveform);
+    QAbstractItemView &list = *clicked->view();
+    QTRY_VERIFY(list.isVisible());
+    QTest::mouseClick(list.viewport(), Qt::LeftButton, {},
+                      list.visualRect(list.model()->index(1, 0)).center());
+    QTRY_VERIFY(!clicked);
+    QCOMPARE(stored(waveform), 1);
+    QCOMPARE(m_undo->count(), 2);
+}
+
+void ParamDelegateTest::opensNoEditorWhereNothingApplies()
+{
+    show("CC LFO"); // a sine
+    QVERIFY(!open(lfo_param::dutyCycle));
+    QVERIFY(open(lfo_param::phase));
+
+    constexpr ParamIndex mode = 1, outputType = 3, firstSource = 4;
+    constexpr std::uint32_t drop = 3, noSource = 7; // reads "N/A", and can be mended
+    pipe_t transform = *pipeFromTypeName("Transform");
+    pipe_set_param(transform, mode, drop);
+    pipe_set_param(transform, firstSource, noSource);
+    show(transform);
+    QVERIFY(!open(outputType));
+    QVERIFY(open(firstSource));
 }
 
 void ParamDelegateTest::offersPortsThatCloseNoLoop()
