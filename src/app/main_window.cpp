@@ -185,6 +185,7 @@ void MainWindow::connectParts()
     connect(&m_bench, &Workbench::presetExchanged, this, &MainWindow::onPresetExchanged);
     connect(m_description, &DescriptionPane::unstoredTextChanged, &m_bench,
             &Workbench::setDescriptionModified);
+    connect(m_description, &DescriptionPane::textCut, this, &MainWindow::showNotice);
     for (const QScreen *const screen : QGuiApplication::screens())
         connect(screen, &QScreen::logicalDotsPerInchChanged, this, &MainWindow::onDpiChanged);
     connect(&m_aiTools, &AiTools::contextHelpRequested, this, &MainWindow::showHelp);

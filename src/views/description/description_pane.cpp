@@ -90,8 +90,12 @@ void DescriptionPane::storeText()
 {
     if (!hasUnstoredText())
         return;
-    m_document.setDescription(truncateUtf8(m_edit->toPlainText(), descriptionByteLimit));
-    showDescription(); // what was cut off, too
+    const QString typed = m_edit->toPlainText();
+    const QString kept = truncateUtf8(typed, descriptionByteLimit);
+    m_document.setDescription(kept);
+    showDescription(); // without what was cut off
+    if (kept != typed)
+        emit textCut(tr("The description was cut off after %1 bytes.").arg(descriptionByteLimit));
 }
 
 void DescriptionPane::reset()

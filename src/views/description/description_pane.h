@@ -23,6 +23,7 @@ public:
 
 signals:
     void unstoredTextChanged(bool hasUnstoredText);
+    void textCut(const QString &notice);
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;

@@ -6,6 +6,7 @@
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QToolTip>
 #include <QVBoxLayout>
 
 CommentEdit::CommentEdit(int byteLimit, QWidget *parent)
@@ -16,6 +17,11 @@ CommentEdit::CommentEdit(int byteLimit, QWidget *parent)
     setValidator(validator);
     m_length->setEnabled(false);
     connect(this, &QLineEdit::textChanged, this, &CommentEdit::showLength);
+    connect(this, &QLineEdit::inputRejected, this, [this] {
+        QToolTip::showText(mapToGlobal({0, height()}),
+                           tr("This is too long: there is room for %1 bytes.").arg(m_byteLimit),
+                           this);
+    });
     showLength();
 }
 

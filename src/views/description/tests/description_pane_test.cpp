@@ -4,6 +4,7 @@
 #include "model/dummy_sync.h"
 
 #include <QPlainTextEdit>
+#include <QSignalSpy>
 #include <QTest>
 #include <QTextBrowser>
 #include <QToolButton>
@@ -35,7 +36,9 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     QVERIFY(edit->hasFocus());
     edit->insertPlainText(QString("x").repeated(1023) + "é");
     QVERIFY(pane.hasUnstoredText() && isUnstored);
+    QSignalSpy cut(&pane, &DescriptionPane::textCut);
     QTest::keyClick(edit, Qt::Key_Tab);
+    QCOMPARE(cut.size(), 1);
 
     QCOMPARE(document.getDescription(), QString("x").repeated(1023));
     QVERIFY(!pane.hasUnstoredText());

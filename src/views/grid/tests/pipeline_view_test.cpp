@@ -20,6 +20,7 @@
 #include <QPushButton>
 #include <QSignalSpy>
 #include <QTest>
+#include <QToolTip>
 
 namespace {
 
@@ -433,6 +434,8 @@ void PipelineViewTest::editsComments()
         auto *const ok = dialog.findChild<QPushButton *>();
         QTest::keyClicks(dialog.findChild<QLineEdit *>(), " ");
         QVERIFY(!ok->isEnabled());
+        dialog.findChild<QLineEdit *>()->insert(QString("x").repeated(10'000));
+        QVERIFY(QToolTip::text().startsWith("This is too long"));
         QTest::keyClicks(dialog.findChild<QLineEdit *>(), "Lead");
         QTest::keyClick(&dialog, Qt::Key_Return);
     });
