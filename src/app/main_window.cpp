@@ -191,6 +191,7 @@ void MainWindow::connectParts()
     connect(&m_aiTools, &AiTools::contextHelpRequested, this, &MainWindow::showHelp);
     connect(&m_properties->model(), &PipeModel::editPortNameRequested, this,
             &MainWindow::renamePorts);
+    connect(&m_properties->model(), &PipeModel::modifiedLive, &m_bench, &Workbench::markModified);
     connect(m_palette, &PipesList::pipeChosen, m_grid, &PipelineView::addPipe);
     connect(m_grid, &PipelineView::adviceChanged, this, &MainWindow::showNotice);
     connect(m_grid, &PipelineView::removableChanged, this, updateActions);

@@ -74,6 +74,13 @@ void Workbench::markUnmodified()
     emit modifiedChanged();
 }
 
+void Workbench::markModified()
+{
+    m_documentVersion = noVersion;
+    m_undoStack.resetClean();
+    onDocumentEdited();
+}
+
 void Workbench::setDescriptionModified(bool modified)
 {
     m_descriptionModified = modified;

@@ -52,6 +52,7 @@ public:
     bool pipelineModified() const { return !m_undoStack.isClean(); }
     bool descriptionModified() const { return m_descriptionModified; } // typed, not yet taken over
     void setDescriptionModified(bool modified);
+    void markModified(); // by an edit that made no undo step
     bool isModified() const { return pipelineModified() || m_descriptionModified; }
     UnsavedWork connectConfirmations(EditorAction action) const; // what the action would destroy
 

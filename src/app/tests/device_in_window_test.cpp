@@ -2,6 +2,7 @@
 #include "base/editor_window.h"
 #include "engine/kind_params.h"
 #include "engine/kinds/cc_pipes.h"
+#include "engine/kinds/clock_pipe.h"
 #include "engine/pipe_kind.h"
 #include "model/dummy_sync.h"
 #include "model/pipes/edit_values.h"
@@ -124,6 +125,7 @@ private slots:
     void endsNotesForANewPreset();
     void followsTheKnobsOfTheDevice();
     void keepsTheNumberTypedForAName();
+    void tappedTempoIsUnsaved();
     void followsThePresetSwitchOfTheDevice_data();
     void followsThePresetSwitchOfTheDevice();
     void editsOfAnOpenDialogStayHere();
@@ -233,6 +235,24 @@ void DeviceInWindowTest::keepsTheNumberTypedForAName()
     QTest::keyClick(editor, Qt::Key_Return);
     QTRY_VERIFY(!editor);
     QCOMPARE(studio.window.workbench().sync().fetchPipeParam(id, cc_param::firstValue), 100u);
+}
+
+void DeviceInWindowTest::tappedTempoIsUnsaved()
+{
+    Studio studio;
+    studio.window.deviceConnect();
+    const pipe_id_t clock = studio.add(make_bpm_pipe(true), 0, 1);
+    QVERIFY(studio.window.deviceStore(1));
+    studio.device.with(
+        [clock](SimulatedMemory &memory) { memory.turnKnob(clock, clock_param::bpm, 3000); });
+    const QModelIndex tempo = studio.valueCell(clock_param::bpm);
+    QTRY_COMPARE(tempo.data().toString(), QString("93.8"));
+    QVERIFY(!studio.window.isWindowModified());
+
+    PipeModel &properties = studio.window.findChild<PropertiesPane *>()->model();
+    properties.setData(studio.valueCell(clock_param::tapTempo), true);
+    QVERIFY(studio.window.isWindowModified());
+    QVERIFY(studio.window.workbench().sync().device().modified); // Exit proposes to store it.
 }
 
 void DeviceInWindowTest::followsThePresetSwitchOfTheDevice_data()

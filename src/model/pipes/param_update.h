@@ -12,6 +12,7 @@ class IPipeModelActions
 public:
     virtual void editPortName(std::uint16_t port) = 0; // outputs from 16 on
     virtual void resetPreview() = 0;
+    virtual void markModified() = 0; // the preset keeps what a live change brings about
 
 protected:
     ~IPipeModelActions() = default;

@@ -76,6 +76,7 @@ signals:
     void mappingFinished();
     void editPortNameRequested(quint16 port); // outputs from 16 on
     void previewResetRequested();
+    void modifiedLive(); // by the user, without an undo step
 
 private:
     // IPipeContext
@@ -88,6 +89,7 @@ private:
     // IPipeModelActions
     void editPortName(std::uint16_t port) override { emit editPortNameRequested(port); }
     void resetPreview() override { emit previewResetRequested(); }
+    void markModified() override { emit modifiedLive(); }
 
     // Cells
     const IPropertiesItem &item(const QModelIndex &index) const;

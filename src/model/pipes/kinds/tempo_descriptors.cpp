@@ -108,6 +108,8 @@ private:
             return {};
         ParamUpdate update(index, isPressed);
         update.live = true;
+        if (index == clock_param::tapTempo)
+            update.action = [](IPipeModelActions &actions) { actions.markModified(); };
         return update;
     }
 };
