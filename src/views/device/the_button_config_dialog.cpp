@@ -16,6 +16,8 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QScrollArea>
+#include <QScrollBar>
 
 namespace {
 
@@ -48,17 +50,38 @@ TheButtonConfigDialog::TheButtonConfigDialog(const DeviceState &device, QWidget 
 {
     setObjectName("TheButton");
     setWindowTitle(tr("Settings"));
-    resize(QSize(490, 0) * dialogScale(this));
     auto *const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     connect(buttons, &QDialogButtonBox::accepted, this, &TheButtonConfigDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &TheButtonConfigDialog::reject);
     auto *const layout = new QVBoxLayout(this);
+    QScrollArea *const groups = layOutGroups();
+    layout->addWidget(groups);
+    layout->addWidget(buttons);
+    showSettings();
+
+    // All groups are in sight, unless the screen is too small for them.
+    const QSize scrollBar(groups->verticalScrollBar()->sizeHint().width(), 0);
+    const QSize whole = sizeHint() - groups->sizeHint() + groups->widget()->sizeHint() + scrollBar;
+    resize(whole.expandedTo(QSize(490, 0) * dialogScale(this))
+               .boundedTo(screen()->availableSize() * 0.9));
+}
+
+QScrollArea *TheButtonConfigDialog::layOutGroups()
+{
+    auto *const groups = new QWidget;
+    auto *const layout = new QVBoxLayout(groups);
+    layout->setContentsMargins({});
     layout->addWidget(layOutHoldAction());
     layout->addWidget(layOutPresetChange());
     layout->addWidget(layOutGeneral());
     layout->addStretch();
-    layout->addWidget(buttons);
-    showSettings();
+
+    auto *const area = new QScrollArea;
+    area->setWidget(groups);
+    area->setWidgetResizable(true);
+    area->setFrameShape(QFrame::NoFrame);
+    area->setFocusPolicy(Qt::NoFocus);
+    return area;
 }
 
 QWidget *TheButtonConfigDialog::layOutHoldAction()
@@ -160,6 +183,15 @@ QWidget *TheButtonConfigDialog::layOutGeneral()
     return group;
 }
 
+// The wheel scrolls the groups, and must not change what comes under the mouse.
+bool TheButtonConfigDialog::eventFilter(QObject *field, QEvent *event)
+{
+    if (event->type() != QEvent::Wheel)
+        return QDialog::eventFilter(field, event);
+    event->ignore(); // so it goes on to the groups
+    return true;
+}
+
 void TheButtonConfigDialog::showSettings()
 {
     const auto enableMessage = [this](bool isCustom) {
@@ -188,6 +220,9 @@ void TheButtonConfigDialog::showSettings()
     }
     m_deviceName->setText(m_device.deviceName);
     m_initialPreset->setCurrentIndex(m_device.flags0 & startsWithPreset1);
+    for (QWidget *const field :
+         std::initializer_list<QWidget *>{m_inputPort, m_inputChannel, m_initialPreset})
+        field->installEventFilter(this);
 }
 
 DeviceState TheButtonConfigDialog::settings() const

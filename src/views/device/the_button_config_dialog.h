@@ -8,6 +8,7 @@
 class QButtonGroup;
 class QComboBox;
 class QLineEdit;
+class QScrollArea;
 class QSpinBox;
 
 // Edits the settings of the device: what its button does when it is held, and a few more.
@@ -20,8 +21,10 @@ public:
 
     DeviceState settings() const; // the given state with what the form says
     void done(int result) override;
+    bool eventFilter(QObject *field, QEvent *event) override;
 
 private:
+    QScrollArea *layOutGroups();
     QWidget *layOutHoldAction();
     QLayout *layOutModes();
     QLayout *layOutOutputPorts();

@@ -30,6 +30,7 @@ private slots:
     void completesUsbIds_data();
     void completesUsbIds();
     void disablesWhatTheFirmwareLacks();
+    void fitsOnASmallScreen();
     void tellsOfFailedWrites();
     void outlivesTheLink();
 };
@@ -226,6 +227,18 @@ void SettingsDialogTest::disablesWhatTheFirmwareLacks()
     QVERIFY(!field<QLineEdit>(dialog, "deviceName").isEnabled());
     QVERIFY(!field<QPushButton>(dialog, "editUsbOverrides").isEnabled());
     QVERIFY(!field<QPushButton>(dialog, "editUsbOverrides").toolTip().isEmpty());
+}
+
+void SettingsDialogTest::fitsOnASmallScreen()
+{
+    const QFont usual = QApplication::font();
+    QFont large = usual;
+    large.setPointSizeF(3 * usual.pointSizeF());
+    QApplication::setFont(large);
+    TheButtonConfigDialog dialog({}, nullptr);
+    dialog.show();
+    QApplication::setFont(usual);
+    QVERIFY(dialog.height() < dialog.screen()->availableSize().height());
 }
 
 // More than one message to the device can hold
