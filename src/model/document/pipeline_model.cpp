@@ -12,7 +12,12 @@ namespace {
 QString spokenLabel(const pipe_t &pipe, const IPipeContext &context)
 {
     const QString kind = pipe_has_port(pipe) ? getPipeDisplayName(pipe) + ' ' : QString();
-    return (kind + pipeLabel(pipe, context)).simplified();
+    QString label = (kind + pipeLabel(pipe, context)).simplified();
+    if (pipe_is_bypassed(pipe))
+        label += ", bypassed";
+    if (pipe.isBroken())
+        label += ", broken";
+    return label;
 }
 
 } // namespace

@@ -141,6 +141,7 @@ void MergePortNamesDialog::addRow(Row &row)
         QWidget *widget;
     };
     const QString location = row.set == PresetNames ? tr("Preset") : tr("Default");
+    row.merged->setAccessibleName(location + ' ' + socketName(row.port));
     const Cell cells[] = {
         {"lblPlaceholderMemLoc",   new QLabel(location)            },
         {"lblPlaceholderPort",     new QLabel(socketName(row.port))},

@@ -104,6 +104,7 @@ void PortNamesDialog::addPort(QGridLayout &grid, int port)
         auto *const edit = new PortNameEdit;
         QString id = portId(port);
         edit->setObjectName("txt" + id.insert(id.size() - 1, isInput ? "In" : "Out"));
+        edit->setAccessibleName((isInput ? tr("%1 Input") : tr("%1 Output")).arg(name));
         grid.addWidget(edit, row, column + (isInput ? 1 : 2));
         m_boxes[portIndex(direction, port)].edit = edit;
         if (isInput)

@@ -64,6 +64,10 @@ void PortNamesDialogTest::namesPorts()
     Preset preset;
     preset.name(PresetNames, 31, "PAD");
     answerAndClose([](QWidget &dialog) {
+        QSet<QString> spokenNames;
+        for (const QLineEdit *const box : dialog.findChildren<QLineEdit *>())
+            spokenNames << box->accessibleName();
+        QCOMPARE(spokenNames.size(), 32);
         QTest::keyClicks(&box(dialog, "txtMidiInA"), " lead ");
         box(dialog, "txtVirtualOutH").clear();
         press(dialog, "btnOK");

@@ -497,6 +497,8 @@ void PipelineViewTest::namesCellsForScreenReaders()
     QCOMPARE(name(0, 0), "Input MIDI A");
     QCOMPARE(name(0, 1), "Transpose +0");
     QCOMPARE(name(1, 0), "Lead");
+    preset.document.toggleBypass(preset.document.index(0, 1));
+    QCOMPARE(name(0, 1), "Transpose +0, bypassed");
 }
 
 void PipelineViewTest::writesCommentsInTheirOrder()
