@@ -78,6 +78,9 @@ void PipelineView::setDocument(PipelineModel *document, IModelDataProvider *prov
     m_currentCell = {0, 0};
     const std::unique_ptr<QItemSelectionModel> formerSelection(selectionModel());
     setModel(document);
+    // Qt gives each header a selection model for itself, too, which nobody deletes.
+    for (QHeaderView *const header : {horizontalHeader(), verticalHeader()})
+        qDeleteAll(header->findChildren<QItemSelectionModel *>());
     connect(selectionModel(), &QItemSelectionModel::currentChanged, this,
             &PipelineView::reportSelectedPipe);
     connect(selectionModel(), &QItemSelectionModel::selectionChanged, this,

@@ -166,7 +166,11 @@ void PropertiesPane::onPipeShown(bool isAnother)
         replacePreview();
     else
         restoreState(m_stateBefore);
-    m_actions->clear();
+    const QList<QAction *> formerActions = m_actions->actions();
+    for (QAction *const action : formerActions) {
+        m_actions->removeAction(action);
+        action->deleteLater(); // It may be the one that runs.
+    }
     const QStringList actions = m_model.actions();
     for (const QString &label : actions)
         m_actions->addAction(label, &m_model, [this, label] {

@@ -82,6 +82,7 @@ private slots:
     void removesWhatIsSelected_data();
     void removesWhatIsSelected();
     void movesByKeys();
+    void leavesNothingBehindAtADocument();
     void followsTheDocument();
     void followsIntoAReplacedPreset_data();
     void followsIntoAReplacedPreset();
@@ -149,6 +150,15 @@ void PipelineViewTest::movesByKeys()
     preset.press(Qt::Key_Down);
     QCOMPARE(preset.view.currentIndex().row(), 2);
     QVERIFY(preset.view.currentIndex().column() <= 1);
+}
+
+// Each selection model that stayed would have to follow all later edits.
+void PipelineViewTest::leavesNothingBehindAtADocument()
+{
+    ShownPreset preset({"Input"});
+    preset.view.setDocument(nullptr);
+    preset.view.setDocument(&preset.document);
+    QCOMPARE(preset.view.findChildren<QItemSelectionModel *>().size(), 1);
 }
 
 void PipelineViewTest::followsTheDocument()

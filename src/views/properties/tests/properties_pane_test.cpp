@@ -158,6 +158,10 @@ void PropertiesPaneTest::actionsEditThePipe()
     QCOMPARE(m_undo.index(), steps + 1);
     m_undo.undo();
     QCOMPARE(m_document.getPipeById(m_id), before);
+
+    const QPointer<QAction> former = actions.first();
+    show("Transpose");
+    QTRY_VERIFY(!former);
 }
 
 // A click on a tool bar leaves the focus, and the editor, where it is.
