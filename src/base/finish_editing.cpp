@@ -1,6 +1,6 @@
 #include "base/finish_editing.h"
 
-#include <QAbstractItemDelegate>
+#include <QObject>
 
 namespace {
 
@@ -25,14 +25,6 @@ void finishEditing() { emit openEditors().finishing(); }
 void onFinishEditing(QObject *editor, const std::function<void()> &finish)
 {
     QObject::connect(&openEditors(), &OpenEditors::finishing, editor, finish);
-}
-
-void closeOnFinishEditing(QWidget *editor, QAbstractItemDelegate *delegate)
-{
-    onFinishEditing(editor, [=] {
-        emit delegate->commitData(editor);
-        emit delegate->closeEditor(editor);
-    });
 }
 
 #include "finish_editing.moc"

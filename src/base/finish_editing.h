@@ -2,9 +2,7 @@
 
 #include <functional>
 
-class QAbstractItemDelegate;
 class QObject;
-class QWidget;
 
 // What the user is entering is no undo step yet: typed text is not in the document, and a stepped
 // value is only a preview. This makes steps of it, wherever the focus is: a list, a dialog or
@@ -13,5 +11,3 @@ void finishEditing();
 
 // `finish` takes over what was entered, if there is anything. It is called while `editor` lives.
 void onFinishEditing(QObject *editor, const std::function<void()> &finish);
-// The same for the editor of a cell that `delegate` has just made: it closes, as on leaving it.
-void closeOnFinishEditing(QWidget *editor, QAbstractItemDelegate *delegate);

@@ -157,8 +157,21 @@ QWidget *PipeDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
                                     const QModelIndex &index) const
 {
     auto *const editor = new CommentEdit(index.data(PipelineModel::ByteLimitRole).toInt(), parent);
-    closeOnFinishEditing(editor, const_cast<PipeDelegate *>(this)); // whose signals are not const
+    // It stays open: the next key is meant for the text, and in the grid Backspace would remove a
+    // row. Without a text, the comment would go.
+    auto *const self = const_cast<PipeDelegate *>(this); // whose signals are not const
+    onFinishEditing(editor, [=] {
+        if (!editor->text().isEmpty())
+            emit self->commitData(editor);
+    });
     return editor;
+}
+
+// Leaves the cursor where it is when the document has just taken over the text.
+void PipeDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const
+{
+    if (static_cast<CommentEdit *>(editor)->text() != index.data(Qt::EditRole).toString())
+        QStyledItemDelegate::setEditorData(editor, index);
 }
 
 // A low row must not squeeze the text that is being edited.

@@ -181,7 +181,8 @@ void PipelineView::reportSelectedPipe()
 
 void PipelineView::selectCell(const QModelIndex &index)
 {
-    if (!index.isValid())
+    // An AI client may edit pipes while the user types a comment, whose editor would close.
+    if (!index.isValid() || indexWidget(currentIndex()))
         return;
     selectionModel()->setCurrentIndex(index, QItemSelectionModel::ClearAndSelect);
     scrollTo(index);

@@ -1,5 +1,6 @@
 #include "views/grid/pipeline_view.h"
 
+#include "base/finish_editing.h"
 #include "base/zoom.h"
 #include "model/document/pipe_drag.h"
 #include "model/dummy_sync.h"
@@ -99,6 +100,7 @@ private slots:
     void keepsWhatNobodyTakes();
     void dragsTheSelectedPipeWithCtrl();
     void editsComments();
+    void keepsACommentOpenThroughPatches();
     void runsTheMenuOfACell();
     void offersOnlyFreePorts();
     void namesCellsForScreenReaders();
@@ -459,6 +461,34 @@ void PipelineViewTest::editsComments()
     QTest::keyClicks(editor, "Bass");
     QTest::keyClick(editor, Qt::Key_Return);
     QTRY_COMPARE(preset.rows(), QStringList({"# Bass", "Input"}));
+}
+
+// The next key is for the text: in the grid, Backspace would remove a row.
+void PipelineViewTest::keepsACommentOpenThroughPatches()
+{
+    ShownPreset preset({"# Lead", "Input > Transpose"});
+    const ShownPreset patched({"Clock", "Input > Delay", "# Lead 2"});
+    QVERIFY(QTest::qWaitForWindowActive(&preset.view));
+    preset.click(0, 0);
+    preset.press(Qt::Key_F2);
+    const auto type = [](auto... keys) {
+        (QTest::keyClick(QApplication::focusWidget(), keys), ...);
+    };
+    type(Qt::Key_End, ' ', '2', Qt::Key_Left);
+
+    finishEditing();
+    QCOMPARE(preset.rows(), QStringList({"# Lead 2", "Input > Transpose"}));
+    preset.document.changePreset(patched.document.content());
+    preset.document.addNewPipe({*pipeFromTypeName("Chance"), {}, {}}, preset.document.index(0, 1),
+                               false); // which the document selects
+    type(Qt::Key_Backspace);
+    finishEditing();
+    QCOMPARE(preset.rows(), QStringList({"Clock > Chance", "Input > Delay", "# Lead2"}));
+
+    preset.view.viewport()->findChild<QLineEdit *>()->clear();
+    finishEditing();
+    type('A', Qt::Key_Return);
+    QTRY_COMPARE(preset.rows().last(), QString("# A"));
 }
 
 void PipelineViewTest::runsTheMenuOfACell()
