@@ -1,7 +1,7 @@
 #pragma once
 
 #include "account-ui/account_operations.h"
-#include "account-ui/browser_launcher.h"
+#include "browser-launch/browser_launcher.h"
 
 #include <QPointer>
 

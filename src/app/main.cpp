@@ -1,5 +1,4 @@
 #include "account-ui/account_ui.h"
-#include "account-ui/browser_launcher.h"
 #include "account/account_log.h"
 #include "app/exit_deadline.h"
 #include "app/look.h"
@@ -7,6 +6,7 @@
 #include "app/ui_scenes.h"
 #include "automation/api_account.h"
 #include "base/path_option.h"
+#include "browser-launch/browser_launcher.h"
 #include "catalog/parameter_catalog.h"
 #include "core/user_folders.h"
 #include "model/pipes/edit_values.h"

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "account-ui/browser_launcher.h"
+#include "ai-tools/ai_tools.h"
 #include "app/document_questions.h"
 #include "app/panes.h"
 #include "app/properties_states.h"
-#include "automation/ai_tools.h"
 #include "base/pages.h"
+#include "browser-launch/browser_launcher.h"
 #include "views/commands.h"
 #include "views/properties/property_roles.h"
 #include "workbench/workbench.h"

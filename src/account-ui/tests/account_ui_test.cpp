@@ -1,9 +1,9 @@
 #include "account-ui/account_ui.h"
 
 #include "account-ui/computer_name_dialog.h"
-#include "account-ui/launch_platform.h"
 #include "account/account_store.h"
 #include "account/augury_context.h"
+#include "browser-launch/launch_platform.h"
 #include "testing/eventually.h"
 #include "testing/modal_dialog.h"
 #include "testing/services/test_account.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "account-ui/launch_platform.h"
+#include "browser-launch/launch_platform.h"
 
 // On Wayland a program comes to the front only with an activation token, and the compositor gives
 // one only for the window that has the user's focus.

@@ -1,4 +1,4 @@
-#include "automation/manual_instructions_dialog.h"
+#include "ai-tools/manual_instructions_dialog.h"
 
 #include "base/pages.h"
 #include "base/zoom.h"

@@ -1,4 +1,4 @@
-#include "automation/tools_table.h"
+#include "ai-tools/tools_table.h"
 
 #include "base/plain_tool_tip.h"
 #include "base/zoom.h"

@@ -1,5 +1,5 @@
-#include "account-ui/tests/fake_compositor.h"
-#include "account-ui/tests/fake_portal.h"
+#include "browser-launch/tests/fake_compositor.h"
+#include "browser-launch/tests/fake_portal.h"
 #include "testing/files.h"
 #include "testing/virtual_screen.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "account-ui/browser_launcher.h"
+#include "browser-launch/browser_launcher.h"
 
 class QObject;
 

@@ -1,6 +1,6 @@
-#include "automation/ai_tools.h"
+#include "ai-tools/ai_tools.h"
 
-#include "automation/mcp_config_dialog.h"
+#include "ai-tools/mcp_config_dialog.h"
 #include "base/settings.h"
 #include "base/usage.h"
 #include "views/commands.h"

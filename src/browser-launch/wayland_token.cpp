@@ -1,4 +1,4 @@
-#include "account-ui/wayland_token.h"
+#include "browser-launch/wayland_token.h"
 
 #include <QGuiApplication>
 #include <QTimer>

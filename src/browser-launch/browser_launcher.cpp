@@ -1,7 +1,7 @@
-#include "account-ui/browser_launcher.h"
+#include "browser-launch/browser_launcher.h"
 
-#include "account-ui/desktop_platform.h"
 #include "account/account_log.h"
+#include "browser-launch/desktop_platform.h"
 
 #include <QGuiApplication>
 #include <QPointer>

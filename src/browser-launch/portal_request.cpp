@@ -1,4 +1,4 @@
-#include "account-ui/portal_request.h"
+#include "browser-launch/portal_request.h"
 
 #include <QDBusObjectPath>
 #include <QDBusPendingReply>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "account-ui/launch_platform.h"
+#include "browser-launch/launch_platform.h"
 
 // The launch on X11. A startup notification tells the window manager that the browser comes at
 // the user's wish, and it then lets the browser take the focus.

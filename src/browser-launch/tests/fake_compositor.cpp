@@ -1,4 +1,4 @@
-#include "account-ui/tests/fake_compositor.h"
+#include "browser-launch/tests/fake_compositor.h"
 
 #include <xdg_activation_server.h>
 // The definitions of the protocol's interfaces.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "account-ui/launch_platform.h"
+#include "browser-launch/launch_platform.h"
 
 namespace zxbrowser {
 

@@ -1,6 +1,6 @@
-#include "account-ui/url_handler.h"
+#include "browser-launch/url_handler.h"
 
-#include "account-ui/browser_launcher.h"
+#include "browser-launch/browser_launcher.h"
 
 #include <QCoreApplication>
 #include <QDesktopServices>

@@ -1,4 +1,4 @@
-#include "account-ui/browser_launcher.h"
+#include "browser-launch/browser_launcher.h"
 
 #include "account/account_log.h"
 

@@ -1,6 +1,6 @@
-#include "account-ui/launch_platform.h"
+#include "browser-launch/launch_platform.h"
 
-#include "account-ui/wayland_token.h"
+#include "browser-launch/wayland_token.h"
 
 #include <QDesktopServices>
 #include <QDialog>

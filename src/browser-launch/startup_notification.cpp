@@ -1,4 +1,4 @@
-#include "account-ui/startup_notification.h"
+#include "browser-launch/startup_notification.h"
 
 #include <QCoreApplication>
 #include <QProcess>

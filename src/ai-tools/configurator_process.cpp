@@ -1,4 +1,4 @@
-#include "automation/configurator_process.h"
+#include "ai-tools/configurator_process.h"
 
 #include "mcp-common/configurator.h"
 

@@ -1,9 +1,9 @@
-#include "account-ui/desktop_platform.h"
+#include "browser-launch/desktop_platform.h"
 
-#include "account-ui/portal_request.h"
-#include "account-ui/startup_notification.h"
-#include "account-ui/url_handler.h"
-#include "account-ui/wayland_token.h"
+#include "browser-launch/portal_request.h"
+#include "browser-launch/startup_notification.h"
+#include "browser-launch/url_handler.h"
+#include "browser-launch/wayland_token.h"
 
 namespace zxbrowser {
 

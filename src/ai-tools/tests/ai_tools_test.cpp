@@ -1,7 +1,7 @@
-#include "automation/ai_tools.h"
+#include "ai-tools/ai_tools.h"
 
-#include "automation/mcp_config_dialog.h"
-#include "automation/tools_table.h"
+#include "ai-tools/mcp_config_dialog.h"
+#include "ai-tools/tools_table.h"
 #include "base/settings.h"
 #include "base/usage.h"
 #include "testing/files.h"

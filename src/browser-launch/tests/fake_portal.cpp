@@ -1,4 +1,4 @@
-#include "account-ui/tests/fake_portal.h"
+#include "browser-launch/tests/fake_portal.h"
 
 #include <QDBusArgument>
 #include <QTimer>

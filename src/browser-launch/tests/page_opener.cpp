@@ -1,4 +1,4 @@
-#include "account-ui/launch_platform.h"
+#include "browser-launch/launch_platform.h"
 
 #include <QApplication>
 #include <QRasterWindow>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "automation/configurator_process.h"
+#include "ai-tools/configurator_process.h"
 #include "mcp-common/configurator.h"
 
 #include <QDialog>

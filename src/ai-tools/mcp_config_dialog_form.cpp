@@ -1,7 +1,7 @@
-#include "automation/mcp_config_dialog.h"
+#include "ai-tools/mcp_config_dialog.h"
 
-#include "automation/manual_instructions_dialog.h"
-#include "automation/tools_table.h"
+#include "ai-tools/manual_instructions_dialog.h"
+#include "ai-tools/tools_table.h"
 #include "base/zoom.h"
 
 #include <QBoxLayout>
