@@ -1,5 +1,10 @@
-# Where the maker's services are, and the keys by which they are known. A build is given its own
-# with -D; the programs read them in product.h. The test preset points the services at loopback.
+# What the programs read in product.h: names, where the maker's services are, and the keys by which
+# these are known. A build is given its own addresses and keys with -D. The test preset points the
+# services at loopback.
+
+# Settings and data of the users lie in folders of these names.
+set(ZX_MAKER Vornik)
+set(ZX_EDITOR_NAME "Zentrix Editor")
 
 # zx_address(NAME default meaning)
 # An address that follows its default, which may name another one, until a build is given its own.

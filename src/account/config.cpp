@@ -14,8 +14,8 @@ Config defaultConfig()
     config.serviceUrl = config.serviceResource = config.serviceUrl2 = site + "/zentrix/box/";
     config.accountPageUrl = site + "/account/";
     config.jwksUrl = serviceEndpoint(config, "/.well-known/jwks.json");
-    config.stateDir = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) +
-                      "/Vornik/Zentrix Editor/account";
+    config.stateDir = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + '/' +
+                      product::dataFolder + "/account";
     config.editorVersion = product::version;
     config.auguryMcpUrl =
         product::augurySite + QString("/zentrix/augury/v%1/mcp").arg(config.editorVersion);

@@ -96,8 +96,8 @@ private:
 
 void nameApplication()
 {
-    QApplication::setApplicationName("Zentrix Editor");
-    QApplication::setOrganizationName("Vornik");
+    QApplication::setApplicationName(product::editorName);
+    QApplication::setOrganizationName(product::maker);
     QApplication::setApplicationVersion(product::version);
 }
 

@@ -1,5 +1,7 @@
 #include "browser-launch/startup_notification.h"
 
+#include "product.h"
+
 #include <QCoreApplication>
 #include <QProcess>
 #include <QStandardPaths>
@@ -23,7 +25,7 @@ public:
     StartupNotification(SnDisplay *display, const X11Context &context)
         : QObject(qApp), m_launcher(sn_launcher_context_new(display, context.screen))
     {
-        sn_launcher_context_set_name(m_launcher, "Zentrix Editor");
+        sn_launcher_context_set_name(m_launcher, product::editorName);
         sn_launcher_context_set_extra_property(m_launcher, "LAUNCHED_BY",
                                                QByteArray::number(context.windowId));
         sn_launcher_context_initiate(m_launcher, "zentrix-editor", "default-browser",

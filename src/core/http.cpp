@@ -1,6 +1,7 @@
 #include "core/http.h"
 
 #include "core/http_guard.h"
+#include "product.h"
 
 #include <QFileInfo>
 #include <QUrl>
@@ -134,7 +135,8 @@ QByteArray caBundlePath()
 QByteArray makeUserAgent(QByteArray application, const QByteArray &version,
                          const QByteArray &organization)
 {
-    return application.replace('/', '_') + '/' + version + " ['" + organization + "'] Linux x64";
+    return application.replace('/', '_') + '/' + version + " ['" + organization + "'] " +
+           product::platform;
 }
 
 httplib::Result httpSend(const QByteArray &origin, httplib::Request request,

@@ -2,6 +2,7 @@
 
 #include "core/compact_json.h"
 #include "core/replace_file.h"
+#include "product.h"
 
 #include <QDir>
 #include <QStandardPaths>
@@ -16,7 +17,7 @@ QString defaultStateDirectory()
     QString base = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
     if (base.isEmpty())
         base = QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation);
-    return QDir(base).filePath("Vornik/Zentrix Editor/mcp");
+    return QDir(base).filePath(product::dataFolder + QString("/mcp"));
 }
 
 QByteArray toBytes(const EditorDiscoveryRecord &record)

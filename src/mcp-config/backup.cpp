@@ -2,6 +2,7 @@
 
 #include "mcp-config/environment.h"
 #include "mcp-config/files.h"
+#include "product.h"
 
 #include <ctime>
 
@@ -27,7 +28,7 @@ bool backupConfigFile(const std::string &toolId, const std::string &path, const 
                       const std::string &suffix)
 {
     const std::string folder =
-        joinPath(dataHomeDir(), "Vornik/Zentrix Editor/mcp-backups/" + toolId);
+        joinPath(dataHomeDir(), product::dataFolder + ("/mcp-backups/" + toolId));
     if (!makeDirectories(folder))
         return false;
 

@@ -1,5 +1,6 @@
 #include "core/user_folders.h"
 #include "mcp-server/dispatcher.h"
+#include "product.h"
 
 #include <QCoreApplication>
 
@@ -9,7 +10,7 @@ int main(int argc, char *argv[])
 {
     ignoreRelativeUserFolders();
     const QCoreApplication application(argc, argv);
-    QCoreApplication::setOrganizationName("Vornik");
+    QCoreApplication::setOrganizationName(product::maker);
     QCoreApplication::setApplicationName("Zentrix MCP Proxy");
     std::signal(SIGPIPE, SIG_IGN); // the client or the editor may go while it is written to
     serveClient();

@@ -1,6 +1,7 @@
 #include "services/news_feed.h"
 
 #include "core/json_schema.h"
+#include "product.h"
 
 #include <QFile>
 
@@ -64,7 +65,7 @@ FeedVersionInfo parseVersionInfo(const Json &feed)
     const Json &editor = member(member(feed, "latest"), "editor");
     const Json &firmware = member(member(feed, "latest"), "firmware");
     return {feed.get_value_or<quint32>("wversion", 0u),
-            parseRelease(editor, member(member(editor, "platforms"), "Linux x64")),
+            parseRelease(editor, member(member(editor, "platforms"), product::platform)),
             parseRelease(firmware, firmware)};
 }
 

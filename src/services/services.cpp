@@ -25,7 +25,7 @@ void recordLaunch(bool sendsTelemetry, bool checksForUpdates)
 {
     const QOperatingSystemVersion system = QOperatingSystemVersion::current();
     const QVariantMap event{
-        {"p",    "Linux x64"                       },
+        {"p",    product::platform                 },
         {"v",    product::version                  },
         {"t",    sendsTelemetry                    },
         {"u",    checksForUpdates                  },

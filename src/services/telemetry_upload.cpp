@@ -47,8 +47,8 @@ bool post(const QByteArray &body, const QByteArray &collector,
           const std::function<bool()> &isInTime)
 {
     // Not makeUserAgent(): the collector gets blanks around the slash.
-    const QByteArray userAgent =
-        QByteArray("ZentrixEditor / ") + product::version + " ['Vornik'] Linux x64";
+    const QByteArray userAgent = QByteArray("ZentrixEditor / ") + product::version + " ['" +
+                                 product::maker + "'] " + product::platform;
     httplib::Request request;
     request.method = "POST";
     request.path = "/zentrix/telemetry/v1/";

@@ -69,11 +69,11 @@ private:
         request.response_handler = std::bind_front(&Transfer::onResponse, this);
         request.progress = std::bind_front(&Transfer::onProgress, this);
 
-        httplib::Result result =
-            httpGet(m_request.url.toEncoded(), request, m_limits,
-                    {.userAgent = makeUserAgent("Zentrix Editor", product::version, "Vornik"),
-                     .readTimeout = std::chrono::seconds(15),
-                     .stop = m_stop});
+        httplib::Result result = httpGet(
+            m_request.url.toEncoded(), request, m_limits,
+            {.userAgent = makeUserAgent(product::editorName, product::version, product::maker),
+             .readTimeout = std::chrono::seconds(15),
+             .stop = m_stop});
         if (m_request.catalogDownload && result && result->status == forbidden)
             logRefusal(*result);
         return result;

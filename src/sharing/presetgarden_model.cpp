@@ -74,7 +74,7 @@ QVariant presetData(const Model::Preset &preset, int column, int role)
 PresetgardenModel::PresetgardenModel(const QByteArray &origin, QObject *parent)
     : QAbstractItemModel(parent),
       m_isInSnapshotMode(qApp && qApp->property("editorUiTestMode").toBool()),
-      m_client(origin, "ZentrixEditor", parseVersion(product::version).value(), "Vornik")
+      m_client(origin, "ZentrixEditor", parseVersion(product::version).value(), product::maker)
 {
     m_animation.setInterval(spinnerStep);
     connect(&m_animation, &QTimer::timeout, this, &PresetgardenModel::animate);
