@@ -1,5 +1,6 @@
 #include "device/device_data_file.h"
 
+#include "core/utf8.h"
 #include "device/fletcher16.h"
 #include "model/files/microtuning_text.h"
 #include "model/files/preset_stream.h"
@@ -31,7 +32,7 @@ QDataStream &operator>>(QDataStream &stream, PortNames &names)
 {
     for (QString &name : names) {
         stream >> name;
-        cutToUtf8Bytes(name, nameByteLimit);
+        name = truncateUtf8(name, nameByteLimit);
     }
     return stream;
 }
@@ -61,7 +62,7 @@ bool readPresetOf(QDataStream &stream, int format, ZentrixDump::Preset &preset)
     QByteArray comments;
     qint8 isStored;
     stream >> preset.name >> preset.portNames >> comments >> isStored;
-    cutToUtf8Bytes(preset.name, descriptionByteLimit);
+    preset.name = truncateUtf8(preset.name, descriptionByteLimit);
     const auto [annotations, isWhole] = decodeAnnotations(comments);
     preset.annotations = annotations;
     if (stream.status() != QDataStream::Ok || !isWhole)
@@ -103,7 +104,7 @@ bool readDump(QDataStream &stream, ZentrixDump &dump)
     }
     std::apply([&stream](auto &...fields) { (stream >> ... >> fields); }, fieldsOf(dump.settings));
     stream >> dump.deviceName >> dump.devicePortNames;
-    cutToUtf8Bytes(dump.deviceName, nameByteLimit);
+    dump.deviceName = truncateUtf8(dump.deviceName, nameByteLimit);
     dump.formatVersion = presetFormat; // reading has brought the pipes up to date
     return stream.status() == QDataStream::Ok && stream.atEnd();
 }

@@ -15,14 +15,15 @@ int utf8Length(const QString &text) { return text.toUtf8().size(); }
 
 bool fitsInUtf8Bytes(const QString &text, int bytes) { return utf8Length(text) <= bytes; }
 
-void cutToUtf8Bytes(QString &text, int bytes) { text = truncateUtf8(text, bytes); }
-
 QValidator::State StringLengthInBytesValidator::validate(QString &text, int &) const
 {
     return fitsInUtf8Bytes(text, m_maximum) ? Acceptable : Invalid;
 }
 
-void StringLengthInBytesValidator::fixup(QString &text) const { cutToUtf8Bytes(text, m_maximum); }
+void StringLengthInBytesValidator::fixup(QString &text) const
+{
+    text = truncateUtf8(text, m_maximum);
+}
 
 QValidator::State ZentrixNameValidator::validate(QString &text, int &position) const
 {

@@ -8,7 +8,6 @@ constexpr int nameByteLimit = 32; // of a device or a port
 
 int utf8Length(const QString &text);
 bool fitsInUtf8Bytes(const QString &text, int bytes);
-void cutToUtf8Bytes(QString &text, int bytes);
 
 class StringLengthInBytesValidator : public QValidator
 {

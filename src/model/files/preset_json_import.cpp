@@ -1,5 +1,6 @@
 #include "model/files/preset_json_import.h"
 
+#include "core/utf8.h"
 #include "engine/kinds/cc_pipes.h"
 #include "engine/pipe_graph.h"
 #include "model/files/mapping_json.h"
@@ -99,14 +100,13 @@ private:
     }
 
     // As much of the text as the device keeps, and a warning if that is not all.
-    QString cutText(const QString &name, QString text, int bytes)
+    QString cutText(const QString &name, const QString &text, int bytes)
     {
         if (!fitsInUtf8Bytes(text, bytes))
             warnings << QStringLiteral(
                             "%1 exceeds the UTF-8 byte limit of %2 bytes (%3 used) and was cut.")
                             .arg(name, QString::number(bytes), QString::number(utf8Length(text)));
-        cutToUtf8Bytes(text, bytes);
-        return text;
+        return truncateUtf8(text, bytes);
     }
 
     Verdict readRows(const QJsonArray &rows)

@@ -1,5 +1,6 @@
 #include "model/files/preset_stream.h"
 
+#include "core/utf8.h"
 #include "engine/midi_pipeline.h"
 #include "engine/pipe_graph.h"
 #include "model/files/legacy_pipe.h"
@@ -208,12 +209,12 @@ std::optional<PresetContent> readPreset(QIODevice &device, int pipeCapacity, int
 
     PresetContent preset(pipeCapacity, mappingCapacity);
     stream >> preset.description;
-    cutToUtf8Bytes(preset.description, descriptionByteLimit);
+    preset.description = truncateUtf8(preset.description, descriptionByteLimit);
     if (format >= firstWithPortNames) {
         for (PortNames &set : preset.portNames) {
             for (QString &name : set) {
                 stream >> name;
-                cutToUtf8Bytes(name, nameByteLimit);
+                name = truncateUtf8(name, nameByteLimit);
             }
         }
     }
