@@ -155,8 +155,6 @@ bool Statement::next()
 
 bool Statement::isDone() const { return m_result == SQLITE_DONE; }
 
-void Statement::reset() { sqlite3_reset(m_handle.get()); }
-
 int Statement::columnCount() const { return sqlite3_column_count(m_handle.get()); }
 
 QString Statement::columnName(int column) const

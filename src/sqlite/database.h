@@ -69,8 +69,6 @@ public:
     bool next();
     // Whether next() came to the end without an error.
     bool isDone() const;
-    // Starts again, with the same values until others are bound.
-    void reset();
 
     // Columns count from 0.
     int columnCount() const;

@@ -45,19 +45,14 @@ void DatabaseTest::keepsValues()
         insert.bind(1, value.toString());
     else
         insert.bind(1, value.toByteArray());
-    for (int i = 0; i < 2; ++i) {
-        QVERIFY(!insert.next());
-        QVERIFY(insert.isDone());
-        insert.reset();
-    }
+    QVERIFY(!insert.next());
+    QVERIFY(insert.isDone());
 
     Statement read(database, "SELECT v, NULL AS none FROM t");
     QCOMPARE(read.columnName(1), QString("none"));
-    for (int i = 0; i < 2; ++i) {
-        QVERIFY(read.next());
-        QCOMPARE(read.value(0), value);
-        QVERIFY(read.value(1).isNull());
-    }
+    QVERIFY(read.next());
+    QCOMPARE(read.value(0), value);
+    QVERIFY(read.value(1).isNull());
     QVERIFY(!read.next());
     QVERIFY(read.isDone());
 }
