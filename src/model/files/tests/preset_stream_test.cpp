@@ -145,7 +145,7 @@ private slots:
         QTest::newRow("nothing") << QByteArray();
         QTest::newRow("another kind of file") << QByteArray("RIFF") + written(fullPreset()).mid(4);
         QTest::newRow("too old") << oldFile(255, rowWith(transpose), "00000000");
-        QTest::newRow("too new") << oldFile(279, rowWith(transpose), "00000000");
+        QTest::newRow("too new") << oldFile(presetFormat + 1, rowWith(transpose), "00000000");
         QTest::newRow("cut") << written(fullPreset()).chopped(1);
         QTest::newRow("input inside")
             << oldFile(278, rowWith("01 00000000 00000000 0000"), "00000000");
