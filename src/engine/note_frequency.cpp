@@ -1,11 +1,13 @@
 #include "engine/note_frequency.h"
 
+#include "engine/midi_event.h"
+
 #include <cmath>
 
 namespace {
 
 constexpr float concertPitch = 440;
-constexpr int concertNote = 69, centre = 8192;
+constexpr int concertNote = 69, centre = midi_event_t::pitchBendCentre;
 
 float temperedFrequency(int note)
 {

@@ -1,6 +1,6 @@
 #include "engine/kinds/cc_bank_pipe.h"
 #include "engine/kinds/cc_pipes.h"
-#include "pipe_tables.h"
+#include "model/tests/pipe_tables.h"
 
 using pipe_tables::after;
 

@@ -2,7 +2,7 @@
 #include "engine/kinds/filter_pipes.h"
 #include "engine/kinds/io_pipes.h"
 #include "engine/kinds/sustain_pipe.h"
-#include "pipe_tables.h"
+#include "model/tests/pipe_tables.h"
 
 using pipe_tables::after;
 

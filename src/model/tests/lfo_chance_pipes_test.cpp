@@ -2,7 +2,7 @@
 #include "engine/kinds/chance_pipe.h"
 #include "engine/kinds/lfo_pipes.h"
 #include "engine/kinds/randomizer_pipe.h"
-#include "pipe_tables.h"
+#include "model/tests/pipe_tables.h"
 
 using namespace lfo;
 using namespace lfo_param;

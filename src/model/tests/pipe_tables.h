@@ -1,7 +1,7 @@
 #pragma once
 
-#include "described_pipe.h"
 #include "engine/pipe_kind.h"
+#include "model/tests/described_pipe.h"
 
 #include <QtTest>
 

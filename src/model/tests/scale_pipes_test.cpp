@@ -1,7 +1,7 @@
 #include "engine/float_pack.h"
 #include "engine/kinds/micro_scale_pipe.h"
 #include "engine/kinds/scale_pipes.h"
-#include "pipe_tables.h"
+#include "model/tests/pipe_tables.h"
 
 #include <limits>
 

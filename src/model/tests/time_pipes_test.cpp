@@ -1,7 +1,7 @@
 #include "engine/kinds/delay_pipe.h"
 #include "engine/kinds/note_length_pipe.h"
 #include "engine/kinds/note_repeater_pipes.h"
-#include "pipe_tables.h"
+#include "model/tests/pipe_tables.h"
 
 using pipe_tables::after;
 

@@ -4,7 +4,7 @@
 #include "engine/kinds/tempo_pipes.h"
 #include "engine/kinds/transform_pipe.h"
 #include "engine/kinds/value_pipes.h"
-#include "pipe_tables.h"
+#include "model/tests/pipe_tables.h"
 
 using pipe_tables::after;
 

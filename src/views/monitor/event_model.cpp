@@ -92,8 +92,9 @@ void EventModel::showLines()
 // The lines of a group are hidden when its first line is.
 bool EventModel::isWanted(int line) const
 {
-    const auto passes = [this](const EventLine &line) {
-        return !filter(Incoming).hides(line.incoming()) && !filter(Outgoing).hides(line.outgoing());
+    const auto passes = [this](const EventLine &tested) {
+        return !filter(Incoming).hides(tested.incoming()) &&
+               !filter(Outgoing).hides(tested.outgoing());
     };
     return passes(m_lines[line]) && passes(firstOfGroup(line));
 }
@@ -166,8 +167,8 @@ QVariant EventModel::data(const QModelIndex &index, int role) const
 QString EventModel::text(const EventLine &line, int column, bool decode) const
 {
     const event_t &event = line.event;
-    const auto midiText = [decode](const midi_event_t &event) {
-        return decode ? midiEventText(event) : midiBytesText(event);
+    const auto midiText = [decode](const midi_event_t &midi) {
+        return decode ? midiEventText(midi) : midiBytesText(midi);
     };
     switch (column) {
     case Timestamp:
