@@ -4,7 +4,7 @@ void HeldNotes::track(const midi_event_t &event)
 {
     if (event.isNoteOn() || event.isNoteOff())
         set(event.data1(), event.channel(), event.isNoteOn());
-    else if (const ChannelSet silenced = midi_packet_is_all_notes_off(event))
+    else if (const ChannelSet silenced = midi_packet_get_silenced_channels(event))
         clearChannels(silenced);
 }
 

@@ -78,7 +78,7 @@ bool midi_packet_is_channel_message(const midi_event_t &event)
 
 bool midi_packet_has_channel(const midi_event_t &event)
 {
-    const ChannelSet released = midi_packet_is_internal_control(event);
+    const ChannelSet released = midi_packet_get_released_channels(event);
     return midi_packet_is_channel_message(event) || (released != 0 && released != allChannels);
 }
 
@@ -114,17 +114,17 @@ void midi_packet_set_realtime_priority(midi_event_t &event, bool prioritised)
     event.bytes[2] = (event.data1() & 0x7F) | (prioritised ? 0 : 0x80);
 }
 
-ChannelSet midi_packet_is_internal_control(const midi_event_t &event)
+ChannelSet midi_packet_get_released_channels(const midi_event_t &event)
 {
     if (event.codeIndex() != 0 || (event.status() & 0xF0) != 0x80)
         return 0;
     return event.data2() == 1 ? allChannels : static_cast<ChannelSet>(1 << event.channel());
 }
 
-ChannelSet midi_packet_is_all_notes_off(const midi_event_t &event)
+ChannelSet midi_packet_get_silenced_channels(const midi_event_t &event)
 {
     constexpr int allNotesOff = 123;
     if ((event.status() & 0xF0) == 0xB0 && event.data1() == allNotesOff)
         return static_cast<ChannelSet>(1 << event.channel());
-    return midi_packet_is_internal_control(event);
+    return midi_packet_get_released_channels(event);
 }

@@ -160,6 +160,6 @@ bool midi_packet_is_prioritised_realtime(const midi_event_t &event);
 void midi_packet_set_realtime_priority(midi_event_t &event, bool prioritised);
 
 // The channels that a `release` or `releaseAll` event is for; none for other events.
-ChannelSet midi_packet_is_internal_control(const midi_event_t &event);
+ChannelSet midi_packet_get_released_channels(const midi_event_t &event);
 // The channels whose notes the event ends: as a release, or as the controller All Notes Off.
-ChannelSet midi_packet_is_all_notes_off(const midi_event_t &event);
+ChannelSet midi_packet_get_silenced_channels(const midi_event_t &event);

@@ -66,7 +66,7 @@ public:
             dropped.set(event.data1(), event.channel(), false);
             return;
         }
-        if (const ChannelSet silenced = midi_packet_is_all_notes_off(event))
+        if (const ChannelSet silenced = midi_packet_get_silenced_channels(event))
             dropped.clearChannels(silenced);
         followClock(context, midi_packet_get_filter_type(event));
         context.send(event);

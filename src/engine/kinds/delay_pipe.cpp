@@ -116,7 +116,7 @@ public:
         } else if (type == filter_type::stop) {
             endEchoes(context);
         }
-        if (const ChannelSet released = midi_packet_is_internal_control(event))
+        if (const ChannelSet released = midi_packet_get_released_channels(event))
             releaseKeys(context, released);
         context.send(event);
     }

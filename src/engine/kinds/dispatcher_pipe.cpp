@@ -106,7 +106,7 @@ public:
             return pressNote(context, event);
 
         auto &state = context.stateAs<DispatcherState>();
-        if (midi_packet_is_all_notes_off(event) != 0) {
+        if (midi_packet_get_silenced_channels(event) != 0) {
             endNotes(context);
         } else if (midi_packet_get_filter_type(event) == filter_type::start) {
             state.cursor = 0;

@@ -56,7 +56,7 @@ public:
     void process(const PipeContext &context, const midi_event_t &event) const override
     {
         auto &notes = context.stateAs<HeldNotes>();
-        if (const ChannelSet channels = midi_packet_is_internal_control(event)) {
+        if (const ChannelSet channels = midi_packet_get_released_channels(event)) {
             if (context.pipe->isActive())
                 endNotes(context, channels);
             notes.clearChannels(channels);

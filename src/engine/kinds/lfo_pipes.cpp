@@ -279,7 +279,7 @@ public:
             notes.set(event.data1() & 0x7F);
         } else if (event.isNoteOff()) {
             notes.reset(event.data1() & 0x7F);
-        } else if (midi_packet_is_all_notes_off(event)) {
+        } else if (midi_packet_get_silenced_channels(event)) {
             notes.reset();
         } else {
             followTransport(context, event);

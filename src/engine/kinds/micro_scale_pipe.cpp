@@ -94,7 +94,7 @@ public:
             return pressNote(context, event);
         if (event.codeIndex() == code_index::pitchBend)
             return;
-        if (midi_packet_is_all_notes_off(event) != 0)
+        if (midi_packet_get_silenced_channels(event) != 0)
             endNotes(context, Order::BendFirst);
         context.send(event);
     }

@@ -72,11 +72,11 @@ public:
             return playsAtOnce ? startNote(context, event) : pressKey(context, event);
         if (event.isNoteOff())
             return playsAtOnce ? keepNote(context, event) : releaseKey(context, event);
-        if (midi_packet_is_internal_control(event)) // notes end by their length
+        if (midi_packet_get_released_channels(event)) // notes end by their length
             return;
 
         auto &state = context.stateAs<NoteLengthState>();
-        if (const ChannelSet silenced = midi_packet_is_all_notes_off(event)) {
+        if (const ChannelSet silenced = midi_packet_get_silenced_channels(event)) {
             state.notes.removeIf(
                 [&](const TimedNote &note) { return silenced >> note.channel & 1; });
         } else if (midi_packet_get_filter_type(event) == filter_type::clock && sync.read(pipe)) {

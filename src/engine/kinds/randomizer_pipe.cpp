@@ -75,7 +75,7 @@ public:
         if (event.codeIndex() == code_index::pitchBend)
             return bend(context, event);
         context.send(event);
-        if (const ChannelSet silenced = midi_packet_is_all_notes_off(event))
+        if (const ChannelSet silenced = midi_packet_get_silenced_channels(event))
             endNotes(context, silenced);
     }
 

@@ -58,7 +58,7 @@ public:
             return startNote(context, event);
         if (event.isNoteOff() && keepsBack(context, event))
             return;
-        if (const ChannelSet silenced = midi_packet_is_all_notes_off(event))
+        if (const ChannelSet silenced = midi_packet_get_silenced_channels(event))
             releaseKeys(context, silenced);
         context.send(event);
     }

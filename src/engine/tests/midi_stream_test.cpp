@@ -165,11 +165,11 @@ void MidiStreamTest::knowsWhatEndsNotes()
         {0x0B, 0xB4, 123, 0}
     },
         channel{{0x00, 0x85, 0, 0}}, everything{{0x00, 0x80, 0, 1}}, noteOff{{0x08, 0x85, 0, 0}};
-    QVERIFY(!midi_packet_is_internal_control(controller));
-    QCOMPARE(midi_packet_is_all_notes_off(controller), 1 << 4);
-    QCOMPARE(midi_packet_is_all_notes_off(channel), 1 << 5);
-    QCOMPARE(midi_packet_is_all_notes_off(everything), 0xFFFF);
-    QVERIFY(!midi_packet_is_all_notes_off(noteOff));
+    QVERIFY(!midi_packet_get_released_channels(controller));
+    QCOMPARE(midi_packet_get_silenced_channels(controller), 1 << 4);
+    QCOMPARE(midi_packet_get_silenced_channels(channel), 1 << 5);
+    QCOMPARE(midi_packet_get_silenced_channels(everything), 0xFFFF);
+    QVERIFY(!midi_packet_get_silenced_channels(noteOff));
 }
 
 QTEST_GUILESS_MAIN(MidiStreamTest)

@@ -66,7 +66,7 @@ QString realtimeText(int status)
 // Null for any event but the engine's release of notes.
 QString releaseText(const midi_event_t &event)
 {
-    const ChannelSet channels = midi_packet_is_internal_control(event);
+    const ChannelSet channels = midi_packet_get_released_channels(event);
     if (channels == 0)
         return {};
     return channels == allChannels ? "All notes off on all Ch."
@@ -97,7 +97,7 @@ QString eventTypeText(int type)
 
 QString midiEventText(const midi_event_t &event)
 {
-    if (midi_packet_is_internal_control(event))
+    if (midi_packet_get_released_channels(event))
         return releaseText(event);
     if (midi_packet_is_channel_message(event))
         return QString("Ch. %1 ").arg(event.channel() + 1) + channelMessageText(event);
@@ -114,7 +114,7 @@ QString midiEventText(const midi_event_t &event)
 
 QString midiBytesText(const midi_event_t &event)
 {
-    if (midi_packet_is_internal_control(event))
+    if (midi_packet_get_released_channels(event))
         return releaseText(event);
     const auto bytes = midi_packet_get_bytes(event);
     return QByteArray(reinterpret_cast<const char *>(bytes.data()), int(bytes.size())).toHex(' ');
