@@ -59,7 +59,8 @@ public:
     // Settings: zentrix_sync_settings.cpp. Setters send nothing when the device has the value.
     bool requestValue(BoxComValue id); // into device()
     void setModified(bool modified);
-    // What the device plays was changed, and neither a slot nor a file holds it.
+    // The device plays changes that it has not stored. A preset that was only sent to it, or stored
+    // in another slot, has none.
     bool hasUnsavedPreset() const { return m_device.modified && !m_playsForeignPreset; }
     bool setButtonMode(BoxComButtonMode mode);
     bool setButtonMask(quint8 mask);

@@ -258,15 +258,14 @@ Result<> Workbench::deviceStore(int slot)
     // active slot again, it only lacks what was edited since.
     const bool isOpen =
         isInStep() && (!m_sync.noticesPresetSwitch() || device.currentPreset == active);
-    const bool isStored = isOpen && m_sync.storePreset(m_document.content(), slot) &&
-                          m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
-                                                  device.usbIdOverride, device.devicePortNames);
-    if (!isStored)
+    const bool isStored = isOpen && m_sync.storePreset(m_document.content(), slot);
+    if (isStored && isInStep() && slot != active)
+        m_sync.playForeignPreset(); // before a load can come while the names are written
+    if (!isStored || !m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
+                                              device.usbIdOverride, device.devicePortNames))
         return failed(tr("The preset couldn't be stored!"));
     if (slot == active)
         m_sync.setModified(false);
-    else
-        m_sync.playForeignPreset();
     if (hasFile())
         return {};
     m_ownSlot = slot;

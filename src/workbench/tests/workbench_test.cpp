@@ -52,6 +52,7 @@ private slots:
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
     void storesNoPresetThatIsLoadedMeanwhile();
+    void takesPresetThatIsLoadedDuringStore();
     void noticesLoadWithoutMark();
     void claimsNothingWhenLinkIsLostAtTheEnd();
     void namesNoOtherSlotAfterLostLink();
@@ -213,6 +214,25 @@ void WorkbenchTest::storesNoPresetThatIsLoadedMeanwhile()
     QTRY_VERIFY(!at.bench.isInStep());
     at.zentrix.device.with(
         [](SimulatedMemory &memory) { QCOMPARE(memory.stored(3).store.usedCount(), 1); });
+}
+
+// The names are written after the preset.
+void WorkbenchTest::takesPresetThatIsLoadedDuringStore()
+{
+    for (const quint8 minor : {16, 15}) { // The older firmware keeps no mark.
+        Bench at;
+        at.zentrix.device.with([&](SimulatedMemory &memory) { memory.firmware = {1, minor, 9}; });
+        QVERIFY(at.takeOver());
+        at.zentrix.device.interfere(
+            [loads = 1](SimulatedMemory &memory, const BoxComMessage &request) mutable {
+                if (request == request::writeValue(BoxComValue::NamesBatch, 1) && loads-- > 0)
+                    memory.load(1);
+            });
+        QVERIFY(at.bench.deviceStore(3));
+        QTRY_VERIFY(!at.bench.isInStep());
+        QVERIFY(at.bench.takeDevicePreset());
+        QVERIFY(at.bench.belongsInActiveSlot());
+    }
 }
 
 void WorkbenchTest::noticesLoadWithoutMark()
