@@ -1,5 +1,7 @@
 #include "device/zentrix_sync.h"
 
+#include "engine/midi_pipeline.h"
+
 namespace {
 
 constexpr quint32 editorRevision = 6; // of the data formats
@@ -124,10 +126,16 @@ ZentrixSync::ConnectResult::Code ZentrixSync::greetApplication()
 // What another program, or a lost link, left unfinished on the device.
 bool ZentrixSync::clearLeftovers()
 {
-    if (m_device.batchState != batch_state::idle &&
-        (!writeValue(BoxComValue::BatchState, batch_state::idle) ||
-         !readValue(BoxComValue::PresetError)))
-        return false;
+    if (m_device.batchState != batch_state::idle) {
+        if (!writeValue(BoxComValue::BatchState, batch_state::idle) ||
+            !readValue(BoxComValue::PresetError))
+            return false;
+        // The device also plays parts of an edit that no editor can read.
+        HeapPipes pipes(m_device.pipeCapacity, m_device.mappingCapacity);
+        m_isCancelled = false;
+        if (m_purpose == ConnectPurpose::Editor && !readPreset(pipes, activePreset))
+            m_device.presetError = MidiPipeline::InputInvalid;
+    }
     return m_device.pendingMicrotuning == noMicrotuning ||
            (transact(request::writeTuning(0, 0, 0), longWait) &&
             writeValue(BoxComValue::PendingMicrotuning, noPendingMicrotuning, longWait));

@@ -56,6 +56,7 @@ private slots:
     void noticesLoadWithoutMark();
     void claimsNothingWhenLinkIsLostAtTheEnd();
     void namesNoOtherSlotAfterLostLink();
+    void takesSlotAfterCutPatch();
     void takesNoMixtureOfTwoPresets();
     void takesOnePresetWhileDeviceSwitches_data();
     void takesOnePresetWhileDeviceSwitches();
@@ -266,6 +267,23 @@ void WorkbenchTest::namesNoOtherSlotAfterLostLink()
     at.zentrix.device.fail(request::writeValue(BoxComValue::NamesBatch, 0),
                            SimulatedDevice::Fault::Unplugged);
     QVERIFY(!at.bench.deviceStore(3));
+    at.zentrix.device.plug();
+    QVERIFY(at.takeOver());
+    QCOMPARE(at.document.getDescription(), "Lead");
+}
+
+// The device goes on playing although no chain leads to one of its pipes any longer.
+void WorkbenchTest::takesSlotAfterCutPatch()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    addRows(at.document, {"Input"});
+    const PresetContent patched = at.document.content();
+    for (const char *const kind : {"Delay", "Transpose"})
+        at.document.addNewPipe({*pipeFromTypeName(kind), {}, {}}, at.document.index(1, 1), false);
+    at.zentrix.device.fail(request::writePipe(5, {}), SimulatedDevice::Fault::Unplugged);
+    at.document.changePreset(patched);
+    QVERIFY(!at.bench.isInStep());
     at.zentrix.device.plug();
     QVERIFY(at.takeOver());
     QCOMPARE(at.document.getDescription(), "Lead");
