@@ -24,13 +24,12 @@ public:
 
     // Two new numbers. The requests that empty the preset may also take the mark away.
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
-    void nameSlot(int slot);                 // in place of the older number
-    bool renew();                            // before an edit; false: the mark has gone
-    bool hasGone();                          // also when the device does not answer
-    void followComments(int blockSize);      // that the editor has just written, or read
-    void checkCopy(int slot);                // that the device has just stored
-    bool namesOtherSlot();                   // than the active one
-    bool isHeld() const { return m_isHeld; } // when it was last asked for
+    void nameSlot(int slot);            // in place of the older number
+    bool renew();                       // before an edit; false: the mark has gone
+    bool hasGone();                     // also when the device does not answer
+    void followComments(int blockSize); // that the editor has just written, or read
+    void checkCopy(int slot);           // that the device has just stored
+    bool namesOtherSlot();              // than the active one
     void forget() { m_isHeld = false; }
     void setKept(bool isKept) { m_isHeld &= m_isKept = isKept; } // by the firmware
 
