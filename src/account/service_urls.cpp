@@ -1,5 +1,7 @@
 #include "account/service_urls.h"
 
+#include "core/http.h"
+
 #include <QRegularExpression>
 
 #include <optional>
@@ -80,8 +82,7 @@ bool mayCarryCredentials(const QUrl &url)
 
 bool sameOrigin(const QString &candidate, const QString &reference)
 {
-    constexpr int longest = 2000; // Qt needs quadratic time for the name of a host
-    if (candidate.size() > longest)
+    if (candidate.size() > longestAddress)
         return false;
     const QUrl url(candidate);
     return shareOrigin(url, QUrl(reference)) && url.userInfo().isEmpty() && !url.hasFragment();

@@ -1,5 +1,7 @@
 #include "sharing/records.h"
 
+#include "core/http.h"
+
 #include <jsoncons/json.hpp>
 
 namespace presetgarden {
@@ -89,9 +91,8 @@ template <typename Entry> bool read(const Json &value, QVector<Entry> &entries)
 
 bool readArtwork(const Json &value, QString &url)
 {
-    constexpr int longest = 2000; // Qt needs quadratic time for the name of a host
     read(member(value, "url"), url);
-    if (url.size() > longest)
+    if (url.size() > longestAddress)
         url.clear();
     return value.is_null() || value.is_object();
 }
