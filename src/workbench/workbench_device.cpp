@@ -222,10 +222,11 @@ void Workbench::adoptDevicePreset(const PresetContent &preset, bool isEquivalent
     } else { // Undo could bring back only a part of the open preset.
         installDocument(preset, m_fileName);
     }
-    if (staysInFile)
-        finishTakeOver(isUnsaved);
-    else
-        finishDownloadedDocument();
+    if (!staysInFile)
+        return finishDownloadedDocument();
+    if (!isUnsaved && m_sync.hasUnsavedPreset()) // but the file holds it
+        m_sync.playForeignPreset();
+    finishTakeOver(isUnsaved);
 }
 
 Result<> Workbench::uploadDocument()

@@ -48,6 +48,7 @@ private slots:
     void worksOnAfterLostLink();
     void leavesLostLinkToWhoeverConnects();
     void knowsWhichSlotIsItsOwn();
+    void knowsWhatTheFileHolds();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -149,6 +150,19 @@ void WorkbenchTest::knowsWhichSlotIsItsOwn()
     QVERIFY(!at.bench.belongsInActiveSlot());
     QVERIFY(at.bench.deviceStore(1) && returns());
     QVERIFY(at.bench.belongsInActiveSlot());
+}
+
+// The device has gone on playing the preset of the file, and an AI client connects it again.
+void WorkbenchTest::knowsWhatTheFileHolds()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    at.bench.installDocument(at.document.content(), "song.zxp");
+    QVERIFY(at.bench.uploadDocument());
+    at.bench.leaveDevice();
+    QVERIFY(at.zentrix.connect());
+    at.bench.adoptDevicePreset(*at.bench.downloadDevicePreset(), true);
+    QVERIFY(!at.bench.connectConfirmations(EditorAction::CloseWindow).onDevice);
 }
 
 void WorkbenchTest::keepsNumbersOfMappings()
