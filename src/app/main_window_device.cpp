@@ -181,7 +181,8 @@ bool MainWindow::deviceStore(int slot)
 {
     const auto command = m_bench.beginCommand();
     finishEditing();
-    const bool isStored = mayStorePreset(m_sync, slot, this) && report(m_bench.deviceStore(slot));
+    const bool mayStore = m_bench.belongsInSlot(slot) || mayStorePreset(m_sync, slot, this);
+    const bool isStored = mayStore && report(m_bench.deviceStore(slot));
     if (isStored)
         showNotice(tr("Stored on the device as preset %1.").arg(slot + 1));
     m_commands.updateActions();

@@ -44,9 +44,10 @@ public:
     // The file name was made up for a device's preset: there is no such file.
     bool initialName() const { return m_initialName; }
     bool hasFile() const { return !m_fileName.isEmpty() && !m_initialName; }
-    // Whether the open preset came from the device's active slot, or was last stored there.
+    // Whether the open preset came from this slot of the device, or was last stored there.
     // Anything else would replace another preset in it.
-    bool belongsInActiveSlot() const { return m_ownSlot == m_sync.currentPreset(); }
+    bool belongsInSlot(int slot) const { return m_ownSlot == slot; }
+    bool belongsInActiveSlot() const { return belongsInSlot(m_sync.currentPreset()); }
     // The revision that file or device holds; `noVersion` when the device had unstored changes.
     quint64 documentVersion() const { return m_documentVersion; }
     bool pipelineModified() const { return !m_undoStack.isClean(); }

@@ -485,6 +485,12 @@ void DeviceInWindowTest::asksBeforeItReplacesAStoredPreset()
     QVERIFY(!studio.window.deviceStore(0));
     studio.window.deviceLoad(0);
     QCOMPARE(studio.pipelineCount(), 1);
+
+    // The open preset may replace itself.
+    const AttentiveUser user; // would reject a question
+    constexpr int emptySlot = 7;
+    for (int time = 0; time < 2; ++time)
+        QVERIFY(studio.window.deviceStore(emptySlot));
 }
 
 void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()
