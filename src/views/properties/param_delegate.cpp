@@ -116,6 +116,11 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
     }
     if (event->type() == QEvent::FocusOut && isPickerOpen(*object))
         return false;
+    // A list that was closed without a choice is still there, and the wheel is to scroll the table.
+    if (event->type() == QEvent::Wheel && qobject_cast<QComboBox *>(object)) {
+        event->ignore(); // so it goes on to the table
+        return true;
+    }
     return QStyledItemDelegate::eventFilter(object, event);
 }
 

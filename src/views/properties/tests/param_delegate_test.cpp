@@ -258,6 +258,13 @@ void ParamDelegateTest::choosesFromItsList()
     QTRY_VERIFY(!clicked);
     QCOMPARE(stored(waveform), 1);
     QCOMPARE(m_undo->count(), 2);
+
+    // Nor does it when the list was closed without a choice.
+    clicked = open<QComboBox>(waveform);
+    clicked->hidePopup();
+    QWheelEvent turn({}, {}, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(clicked, &turn);
+    QCOMPARE(stored(waveform), 1);
 }
 
 void ParamDelegateTest::opensNoEditorWhereNothingApplies()
