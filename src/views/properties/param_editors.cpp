@@ -148,8 +148,9 @@ QWidget *rangeEditor(const RangeValue &ranges, QWidget *parent)
     validator->setParent(line);
     line->setValidator(validator);
     QObject::connect(line, &QLineEdit::textEdited, line, [=](const QString &text) {
+        // Without a rectangle, a hint that is about to go would not stay for the same fault.
         QToolTip::showText(line->mapToGlobal({0, line->height()}),
-                           rangeHint(ranges, *validator, text), line);
+                           rangeHint(ranges, *validator, text), line, line->rect());
     });
     return line;
 }

@@ -407,6 +407,10 @@ void ParamDelegateTest::hintsAtRanges()
     QTest::keyClicks(line, "x");
     QVERIFY(QToolTip::text().startsWith("Ranges should look like"));
     line->selectAll();
+    QTest::keyClicks(line, "1-3x"); // so fast that the hint is still there
+    QTest::qWait(500);
+    QVERIFY(QToolTip::isVisible());
+    line->selectAll();
     QTest::keyClicks(line, "1,3,5,7,9,11,13,15,17,19");
     QVERIFY(QToolTip::text().startsWith("Ranges limit reached!"));
     QTest::keyClick(line, Qt::Key_Return); // is refused, and the text can be mended
