@@ -189,6 +189,22 @@ bool updateNumber(QSpinBox &box, const IntegerValue &number, const EnumDefinitio
     return true;
 }
 
+// The second click of a double click reaches the editor that the first one has opened. There it
+// would select a part of the value, such as the 12 of -12.
+class WholeTextSelector final : public QObject
+{
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject *line, QEvent *event) override
+    {
+        if (event->type() != QEvent::MouseButtonDblClick)
+            return false;
+        static_cast<QLineEdit *>(line)->selectAll();
+        return true;
+    }
+};
+
 QLineEdit *lineEditOf(QWidget &editor)
 {
     auto *const line = qobject_cast<QLineEdit *>(&editor);
@@ -204,8 +220,10 @@ QWidget *createParamEditor(const PipeModel &model, const QModelIndex &index, QWi
         return nullptr;
     editor->setAutoFillBackground(true);
     editor->setProperty("frame", false);
-    if (auto *const line = lineEditOf(*editor)) // where the text of the cell stands
-        line->setTextMargins(2, 0, 0, 0);
+    if (auto *const line = lineEditOf(*editor)) {
+        line->setTextMargins(2, 0, 0, 0); // where the text of the cell stands
+        line->installEventFilter(new WholeTextSelector(line));
+    }
     // Names, and numbers beside a button, need more than a narrow cell.
     const int width = editor->minimumSizeHint().width();
     if (qobject_cast<QComboBox *>(editor)) // its list takes "&" for two letters

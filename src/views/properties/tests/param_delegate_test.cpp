@@ -39,6 +39,7 @@ private slots:
     void editsWithTheKeyboard();
     void takesEitherDecimalSign_data();
     void takesEitherDecimalSign();
+    void doubleClickSelectsTheWholeValue();
     void lookingAtValuesKeepsThem_data();
     void lookingAtValuesKeepsThem();
     void choosesFromItsList();
@@ -201,6 +202,20 @@ void ParamDelegateTest::takesEitherDecimalSign()
     QTest::keyClick(editor, Qt::Key_Return);
     QTRY_VERIFY(!editor);
     QTEST(cell(param).data().toString(), "shown");
+}
+
+void ParamDelegateTest::doubleClickSelectsTheWholeValue()
+{
+    constexpr ParamIndex semitones = 1;
+    show("Transpose");
+    for (const char *const typed : {"-12", "7"}) {
+        QPointer<QWidget> editor = open(semitones);
+        QTest::mouseDClick(editor->findChild<QLineEdit *>(), Qt::LeftButton);
+        QTest::keyClicks(editor, typed);
+        QTest::keyClick(editor, Qt::Key_Return);
+        QTRY_VERIFY(!editor);
+    }
+    QCOMPARE(cell(semitones).data().toString(), "+7");
 }
 
 void ParamDelegateTest::lookingAtValuesKeepsThem_data()
