@@ -174,6 +174,15 @@ void PipeDelegate::setEditorData(QWidget *editor, const QModelIndex &index) cons
         QStyledItemDelegate::setEditorData(editor, index);
 }
 
+// While another window has the keys, such as a question, the comment stays open as well.
+bool PipeDelegate::eventFilter(QObject *editor, QEvent *event)
+{
+    const bool isOtherWindow =
+        event->type() == QEvent::FocusOut &&
+        static_cast<QFocusEvent *>(event)->reason() == Qt::ActiveWindowFocusReason;
+    return !isOtherWindow && QStyledItemDelegate::eventFilter(editor, event);
+}
+
 // A low row must not squeeze the text that is being edited.
 void PipeDelegate::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
                                         const QModelIndex &) const

@@ -24,6 +24,7 @@ public:
     void setEditorData(QWidget *editor, const QModelIndex &index) const override;
     void updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option,
                               const QModelIndex &index) const override;
+    bool eventFilter(QObject *editor, QEvent *event) override;
 
 private:
     const IPipeContext *m_context = nullptr;

@@ -481,6 +481,12 @@ void PipelineViewTest::keepsACommentOpenThroughPatches()
     preset.document.changePreset(patched.document.content());
     preset.document.addNewPipe({*pipeFromTypeName("Chance"), {}, {}}, preset.document.index(0, 1),
                                false); // which the document selects
+    QWidget otherWindow;
+    for (QWidget *const window : {&otherWindow, static_cast<QWidget *>(&preset.view)}) {
+        window->show();
+        window->activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(window));
+    }
     type(Qt::Key_Backspace);
     finishEditing();
     QCOMPARE(preset.rows(), QStringList({"Clock > Chance", "Input > Delay", "# Lead2"}));
