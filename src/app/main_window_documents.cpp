@@ -133,7 +133,7 @@ bool MainWindow::confirmUnsavedChanges(EditorAction reason)
     const std::optional<UnsavedWork> saved =
         askToSave(work, proposal, m_sync.currentPreset(), this);
     return saved && (!saved->inWindow || saveDocument()) &&
-           (!saved->onDevice || deviceStore(m_sync.currentPreset()));
+           (!saved->onDevice || report(m_bench.deviceStore(m_sync.currentPreset())));
 }
 
 // A disabled window waits for the browser, and closes by itself afterwards.

@@ -36,6 +36,7 @@ void Workbench::installDocument(const PresetContent &preset, const QString &file
     });
     m_document.setVersion(m_document.nextVersion());
     m_descriptionModified = false;
+    m_ownSlot.reset();
     markSaved(fileName);
     emit presetExchanged();
 }
@@ -63,7 +64,6 @@ void Workbench::markSaved(const QString &fileName)
 {
     m_fileName = fileName;
     m_initialName = false;
-    m_ownSlot.reset();
     markUnmodified();
 }
 

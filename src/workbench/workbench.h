@@ -47,7 +47,10 @@ public:
     // Whether the open preset came from this slot of the device, or was last stored there.
     // Anything else would replace another preset in it.
     bool belongsInSlot(int slot) const { return m_ownSlot == slot; }
-    bool belongsInActiveSlot() const { return belongsInSlot(m_sync.currentPreset()); }
+    bool belongsInActiveSlot() const // rather than in a file
+    {
+        return !hasFile() && belongsInSlot(m_sync.currentPreset());
+    }
     // The revision that file or device holds; `noVersion` when the device had unstored changes.
     quint64 documentVersion() const { return m_documentVersion; }
     bool pipelineModified() const { return !m_undoStack.isClean(); }
@@ -134,6 +137,6 @@ private:
     bool m_initialName = false;
     quint64 m_documentVersion = 0;
     bool m_descriptionModified = false;
-    std::optional<int> m_ownSlot; // of the device; none for a preset with a file
+    std::optional<int> m_ownSlot; // of the device
     int m_firstOwnStep = 0;       // Undoing the step before it brings another preset back.
 };

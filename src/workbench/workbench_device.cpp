@@ -184,15 +184,15 @@ void Workbench::finishDownloadedDocument()
     m_fileName =
         QLocale::c().toString(QDateTime::currentDateTime(), "'Zentrix' yyyy.MM.dd hh.mm.ss");
     m_initialName = true;
-    // What the device has not stored may have come from a file, or from another slot.
-    const bool isUnsaved = m_sync.device().modified;
-    m_ownSlot = isUnsaved ? std::nullopt : std::optional<int>(m_sync.currentPreset());
-    m_firstOwnStep = m_undoStack.index();
-    finishTakeOver(isUnsaved);
+    finishTakeOver(m_sync.device().modified);
 }
 
 void Workbench::finishTakeOver(bool isUnsaved)
 {
+    // What the device has not stored may have come from a file, or from another slot.
+    m_ownSlot =
+        m_sync.device().modified ? std::nullopt : std::optional<int>(m_sync.currentPreset());
+    m_firstOwnStep = m_undoStack.index();
     markUnmodified();
     if (isUnsaved) {
         m_documentVersion = noVersion;
@@ -267,10 +267,8 @@ Result<> Workbench::deviceStore(int slot)
         return failed(tr("The preset couldn't be stored!"));
     if (slot == active)
         m_sync.setModified(false);
-    if (hasFile())
-        return {};
     m_ownSlot = slot;
-    if (canStoreAll())
+    if (!hasFile() && canStoreAll())
         markUnmodified();
     return {};
 }

@@ -486,11 +486,13 @@ void DeviceInWindowTest::asksBeforeItReplacesAStoredPreset()
     studio.window.deviceLoad(0);
     QCOMPARE(studio.pipelineCount(), 1);
 
-    // The open preset may replace itself.
-    const AttentiveUser user; // would reject a question
+    // The open preset may replace itself, but a new one not that of the active slot.
+    const AttentiveUser user; // rejects a question
     constexpr int emptySlot = 7;
     for (int time = 0; time < 2; ++time)
         QVERIFY(studio.window.deviceStore(emptySlot));
+    studio.window.newDocument();
+    QVERIFY(!studio.window.deviceStore(0));
 }
 
 void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()

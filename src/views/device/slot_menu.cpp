@@ -47,6 +47,6 @@ bool mayStorePreset(const ZentrixSync &sync, int slot, QWidget *parent)
 {
     const QString question =
         QObject::tr("Preset %1 on the Zentrix will be replaced. Do you want to continue?");
-    return slot == sync.currentPreset() || !holdsPreset(sync, slot) ||
+    return !holdsPreset(sync, slot) ||
            askYesOrNo(parent, QObject::tr("Store Preset"), question.arg(slot + 1), QMessageBox::No);
 }
