@@ -37,7 +37,9 @@ ApiReply apiError(HttpStatus status, const QString &text)
 
 ApiReply busyWithDevice()
 {
-    return apiError(HttpStatus::Conflict, "Zentrix Editor is busy with the device.")
+    return apiError(HttpStatus::Conflict,
+                    "Zentrix Editor is busy with the device, or waits for its user to answer a "
+                    "question.")
         .with("errorCode", "busy");
 }
 
