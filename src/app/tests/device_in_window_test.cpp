@@ -493,6 +493,12 @@ void DeviceInWindowTest::asksBeforeItReplacesAStoredPreset()
         QVERIFY(studio.window.deviceStore(emptySlot));
     studio.window.newDocument();
     QVERIFY(!studio.window.deviceStore(0));
+
+    constexpr int filledAtTheDevice = 6;
+    studio.device.with([](SimulatedMemory &memory) {
+        fill(memory.stored(filledAtTheDevice).store, {"Input > Output"});
+    });
+    QVERIFY(!studio.window.deviceStore(filledAtTheDevice));
 }
 
 void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()

@@ -43,8 +43,9 @@ void addSlotMenus(QMenu &menu, Commands &commands, const Workbench &bench, const
              [&bench](int) { return bench.isInStep(); });
 }
 
-bool mayStorePreset(const ZentrixSync &sync, int slot, QWidget *parent)
+bool mayStorePreset(ZentrixSync &sync, int slot, QWidget *parent)
 {
+    sync.requestValue(BoxComValue::StoredPresetMask); // The device's own button stores, too.
     const QString question =
         QObject::tr("Preset %1 on the Zentrix will be replaced. Do you want to continue?");
     return !holdsPreset(sync, slot) ||

@@ -14,4 +14,4 @@ using SlotCommand = std::function<void(int slot)>;
 void addSlotMenus(QMenu &menu, Commands &commands, const Workbench &bench, const SlotCommand &load,
                   const SlotCommand &store);
 // Asks the user when the slot holds a preset.
-bool mayStorePreset(const ZentrixSync &sync, int slot, QWidget *parent);
+bool mayStorePreset(ZentrixSync &sync, int slot, QWidget *parent);
