@@ -22,6 +22,7 @@
 #include <QFileSystemWatcher>
 #include <QLabel>
 #include <QPointer>
+#include <QRandomGenerator>
 #include <QScreen>
 #include <QStatusBar>
 #include <QToolBar>
@@ -152,6 +153,11 @@ void MainWindow::onDownloadLaunched(const QUrl &download, zxbrowser::Result resu
 
 void MainWindow::startLocalApi(const ApiAccount &account)
 {
+    // An AI client may still hold a version of another editor, or of the one before a restart. So
+    // the edits of each run get versions above a number of its own.
+    const std::size_t present = m_document.getVersion();
+    m_document.setVersion(QRandomGenerator::global()->bounded(1'000'000'000));
+    m_document.setVersion(present);
     m_localApi = std::make_unique<ZentrixLocalApiServer>(
         m_bench, [this] { return m_grid->currentSourceIndex(); });
     m_localApi->setTelemetryEnabled(m_services->isTelemetryOn());

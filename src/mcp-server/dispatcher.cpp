@@ -51,12 +51,12 @@ template <QJsonObject (*build)()> Reply fixedReply(const QJsonObject &, SessionS
 
 Reply ping(const QJsonObject &, SessionState &) { return QJsonObject(); }
 
-Reply readResource(const QJsonObject &params, SessionState &state)
+Reply readResource(const QJsonObject &params, SessionState &)
 {
     const QString uri = params["uri"].toString();
     if (const auto readable = checkReadable(uri); !readable)
         return invalidParams(readable.error());
-    return readResourceResult(uri, state);
+    return readResourceResult(uri);
 }
 
 template <void (*change)(const QString &, SessionState &)>

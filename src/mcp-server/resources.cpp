@@ -1,10 +1,8 @@
 #include "mcp-server/resources.h"
 
-#include "mcp-common/discovery_record.h"
 #include "mcp-server/catalog.h"
 #include "mcp-server/json_rpc.h"
 #include "mcp-server/resource_reader.h"
-#include "mcp-server/session_state.h"
 
 #include <QJsonArray>
 #include <QUrl>
@@ -198,12 +196,9 @@ QJsonObject readResourceContent(const QString &uri)
     return address ? resource->read(*address) : buildResourceErrorContent(uri, address.error());
 }
 
-QJsonObject readResourceResult(const QString &uri, SessionState &state)
+QJsonObject readResourceResult(const QString &uri)
 {
-    const auto editor = EditorDiscoveryRecord::load();
     const QString text = compactJson(readResourceContent(uri));
-    if (editor && text.contains("\"revision\":"))
-        state.knownEditor = editor->ownerId;
     const QJsonObject entry{
         {"uri",      uri     },
         {"mimeType", mimeType},

@@ -5,8 +5,6 @@
 
 #include <QJsonObject>
 
-struct SessionState;
-
 // What a client can read under zentrix-mcp://: nine fixed resources, and two for each pipe. Any
 // thread may read them; nothing is cached.
 
@@ -23,4 +21,4 @@ Result<> checkSubscribable(const QString &uri);
 // Both take a known URI. That an address is malformed, or that the editor is missing or refuses, is
 // content like any other.
 QJsonObject readResourceContent(const QString &uri);
-QJsonObject readResourceResult(const QString &uri, SessionState &state);
+QJsonObject readResourceResult(const QString &uri);

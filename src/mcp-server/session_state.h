@@ -23,8 +23,6 @@ struct SessionState {
     // The main thread's alone.
     bool formElicitation = false; // the client can put a question to its user
     bool stayOffline = false;     // the user has chosen "Work offline"
-    // The owner id of the editor that told the client a revision last. Each one counts from 0.
-    QString knownEditor;
     int nextRequestId = 1;
     std::map<int, std::optional<QJsonObject>> awaitedResponses; // by the id of each open question
     std::thread changeThread;

@@ -42,7 +42,7 @@ QJsonObject runReadTool(const ToolCall &call)
     const QString uri = call.arguments["uri"].toString();
     if (const auto readable = checkReadable(uri); !readable)
         return buildPlainFailure(readable.error());
-    return buildToolResult(readResourceResult(uri, call.state));
+    return buildToolResult(readResourceResult(uri));
 }
 
 QJsonObject buildSubscribeResult(const QString &uri, bool subscribed)
@@ -116,15 +116,4 @@ QJsonObject buildToolList()
 
 bool isKnownTool(const QString &tool) { return findTool(tool) != nullptr; }
 
-QJsonObject callTool(const ToolCall &call)
-{
-    const auto editor = EditorDiscoveryRecord::load();
-    QString &known = call.state.knownEditor;
-    const bool isOther = editor && !known.isEmpty() && known != editor->ownerId;
-    if (isOther && call.arguments.contains("expectedRevision"))
-        return buildPlainFailure("Revision mismatch.");
-    const QJsonObject result = findTool(call.tool)->run(call);
-    if (editor && result["structuredContent"].toObject().contains("revision"))
-        known = editor->ownerId;
-    return result;
-}
+QJsonObject callTool(const ToolCall &call) { return findTool(call.tool)->run(call); }

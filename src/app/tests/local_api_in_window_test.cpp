@@ -132,6 +132,7 @@ void LocalApiInWindowTest::isFoundOnceTheOtherWindowHasClosed()
     const Desk first;
     const QString owner = EditorDiscoveryRecord::load()->ownerId;
     auto second = std::make_unique<Desk>();
+    QVERIFY(apiRevision(first.document) != apiRevision(second->document)); // after the same edits
     switchAiTools(*second, false);
     QTest::qWait(100);
     QVERIFY(!EditorDiscoveryRecord::load()); // The user wants no AI client in any window.

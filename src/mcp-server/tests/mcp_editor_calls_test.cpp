@@ -115,34 +115,6 @@ private slots:
         QCOMPARE(status["discovery"].toObject().keys().join(' '), "baseUrl pid updatedAtMs");
     }
 
-    // Revisions begin anew after a restart.
-    void refusesRevisionOfAnotherEditor()
-    {
-        FakeEditor editor;
-        editor.answer("current-preset", "{'ok':true,'revision':3,'preset':{}}");
-        editor.answer("status", "{'document':{'revision':3}}");
-        editor.answer("connect", "{'ok':true,'state':'applied','revision':3}");
-        editor.answer("set-port-names", "{'ok':true,'revision':4}");
-        McpClient client;
-        const auto edit = [&client] {
-            return client.call("set_default_port_names", "{'expectedRevision':3}").value("result");
-        };
-        const QByteArray refusal =
-            "{'isError':true,'structuredContent':{'error':'Revision mismatch.'}}";
-        COMPARE_MEMBERS(edit(), "{'isError':false}"); // with a revision from an earlier session
-        const std::function<void()> ways[] = {[&] { client.read("current-preset"); },
-                                              [&] { client.read("status"); },
-                                              [&] { client.call("connect", "{'serial':'1'}"); }};
-        for (const auto &learnRevision : ways) {
-            editor.advertise();
-            COMPARE_MEMBERS(edit(), refusal);
-            client.read("empty-preset");
-            COMPARE_MEMBERS(edit(), refusal);
-            learnRevision();
-            COMPARE_MEMBERS(edit(), "{'isError':false}");
-        }
-    }
-
     void readsResources_data()
     {
         QTest::addColumn<QString>("resource");
