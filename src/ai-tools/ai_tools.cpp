@@ -60,10 +60,9 @@ void AiTools::configureAiTools()
 void AiTools::applyAiToolsEnabled(bool enabled)
 {
     aiToolsEnabled.set(enabled);
-    if (std::exchange(m_isEnabled, enabled) == enabled)
-        return;
+    m_isEnabled = enabled;
     updateActionText();
-    emit enabledChanged(enabled);
+    emit enabledConfirmed(enabled);
 }
 
 void AiTools::updateActionText()

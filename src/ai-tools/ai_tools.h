@@ -31,7 +31,7 @@ public:
     void configureAiTools();
 
 signals:
-    void enabledChanged(bool enabled);
+    void enabledConfirmed(bool enabled); // by the user, maybe as it was
     void contextHelpRequested(HelpTopic topic);
 
 private:

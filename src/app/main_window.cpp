@@ -169,7 +169,7 @@ void MainWindow::startLocalApi(const ApiAccount &account)
         else
             m_localApi->stop();
     };
-    connect(&m_aiTools, &AiTools::enabledChanged, m_localApi.get(), applyAiToolsState);
+    connect(&m_aiTools, &AiTools::enabledConfirmed, m_localApi.get(), applyAiToolsState);
     applyAiToolsState();
     // The record of another window goes when it closes, but also when AI tools are switched off.
     auto *const records = new QFileSystemWatcher({mcpStateDirectory()}, m_localApi.get());

@@ -43,8 +43,10 @@ ZentrixLocalApiServer::~ZentrixLocalApiServer()
 
 bool ZentrixLocalApiServer::start(const ApiAccount &account)
 {
-    if (m_run)
+    if (m_run) {
+        advertiseAgain();
         return true;
+    }
     const auto run = std::make_shared<ApiRun>(m_editor, *this, account, m_resourceChangeSeq);
     std::optional<ApiListener> listener = ApiListener::start(run);
     if (!listener)

@@ -246,7 +246,7 @@ private slots:
     void keepsTheSwitchOnlyAfterOk()
     {
         Window editor;
-        const QSignalSpy changes(&editor.tools, &AiTools::enabledChanged);
+        const QSignalSpy changes(&editor.tools, &AiTools::enabledConfirmed);
         for (const char *ending : {"btnCancel", "btnOk"}) {
             QVERIFY(editor.tools.isEnabled() && changes.isEmpty());
             answerDialog([ending](QWidget &dialog) {

@@ -129,13 +129,15 @@ void LocalApiInWindowTest::followsTheSwitch()
 
 void LocalApiInWindowTest::isFoundOnceTheOtherWindowHasClosed()
 {
-    const Desk first;
+    Desk first;
     const QString owner = EditorDiscoveryRecord::load()->ownerId;
     auto second = std::make_unique<Desk>();
     QVERIFY(apiRevision(first.document) != apiRevision(second->document)); // after the same edits
     switchAiTools(*second, false);
     QTest::qWait(100);
     QVERIFY(!EditorDiscoveryRecord::load()); // The user wants no AI client in any window.
+    switchAiTools(first, true);              // as it was
+    QCOMPARE(EditorDiscoveryRecord::load()->ownerId, owner);
     switchAiTools(*second, true);
     QVERIFY(EditorDiscoveryRecord::load()->ownerId != owner);
     second.reset();
