@@ -6,9 +6,7 @@
 
 #include <QDir>
 #include <QStandardPaths>
-
-#include <fcntl.h>
-#include <sys/stat.h>
+#include <QTemporaryFile>
 
 namespace {
 
@@ -67,12 +65,10 @@ bool EditorDiscoveryRecord::save() const
 
 void EditorDiscoveryRecord::saveIfNone() const
 {
-    constexpr int onlyNew = O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC;
-    const QByteArray path = QFile::encodeName(discoveryFilePath());
-    const int handle = open(path.constData(), onlyNew, S_IRUSR | S_IWUSR);
-    QFile file;
-    if (handle != -1 && file.open(handle, QIODevice::WriteOnly, QFile::AutoCloseHandle))
-        file.write(toBytes(*this));
+    const QByteArray bytes = toBytes(*this);
+    QTemporaryFile file(discoveryFilePath() + ".XXXXXX"); // for its user alone
+    if (file.open() && file.write(bytes) == bytes.size() && file.flush())
+        file.setAutoRemove(!file.rename(discoveryFilePath()));
 }
 
 bool EditorDiscoveryRecord::isValid() const

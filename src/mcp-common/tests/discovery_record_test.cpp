@@ -54,6 +54,18 @@ private slots:
         QVERIFY(EditorDiscoveryRecord::load() == m_record);
     }
 
+    void takesOnlyAFreePlace()
+    {
+        {
+            const FullDisk disk(10);
+            m_record.saveIfNone();
+        }
+        QVERIFY(!QFile::exists(discoveryFilePath()));
+        m_record.saveIfNone();
+        EditorDiscoveryRecord{"other", "token", "url"}.saveIfNone();
+        QVERIFY(EditorDiscoveryRecord::load() == m_record);
+    }
+
     void needsOnlyTheThreeTexts()
     {
         const auto loaded = [](const QByteArray &json) {
