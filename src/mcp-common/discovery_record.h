@@ -13,7 +13,8 @@ QString discoveryFilePath();
 constexpr char authTokenHeader[] = "X-Zentrix-Auth";
 
 // Where the editor's local API listens, as the discovery file tells the MCP programs. The editor
-// that started last is the one on file, until it closes; one that crashed leaves its record behind.
+// that started last is the one on file, until it closes. zentrix-mcp removes the record that a
+// crashed one leaves behind.
 struct EditorDiscoveryRecord {
     QString ownerId; // of one run of the server
     QString authToken;

@@ -9,6 +9,7 @@
 #include <httplib.h>
 
 #include <algorithm>
+#include <csignal>
 
 namespace {
 
@@ -115,11 +116,14 @@ Result<EditorDiscoveryRecord, EditorCallResult> findEditor()
     const auto editor = EditorDiscoveryRecord::load();
     if (!editor)
         return failed(unavailable(noEditor, noEditor));
-    if (!checkEditorHealth(*editor))
-        return failed(unavailable(
-            "Advertised Zentrix Editor is not reachable.",
-            "Zentrix Editor discovery file exists, but the advertised editor is not reachable."));
-    return *editor;
+    if (checkEditorHealth(*editor))
+        return *editor;
+    // After a crash, an editor that is still open can take the place.
+    if (kill(editor->pid, 0) == -1 && errno == ESRCH)
+        removeDiscoveryRecordIfOwned(editor->ownerId);
+    return failed(unavailable(
+        "Advertised Zentrix Editor is not reachable.",
+        "Zentrix Editor discovery file exists, but the advertised editor is not reachable."));
 }
 
 EditorCallResult sendToEditor(const EditorDiscoveryRecord &editor, const EditorRequest &request,

@@ -26,6 +26,18 @@ private slots:
         QCOMPARE(fetchEditorStatus().error, "");
     }
 
+    // So that one that is still open can advertise itself.
+    void forgetsOnlyCrashedEditor()
+    {
+        const FakeEditor folder;
+        const int running = static_cast<int>(QCoreApplication::applicationPid());
+        for (const int pid : {running, std::numeric_limits<int>::max()}) {
+            QVERIFY((EditorDiscoveryRecord{"owner", "token", "http://127.0.0.1:1", 0, pid}.save()));
+            QVERIFY(!findEditor());
+            QCOMPARE(EditorDiscoveryRecord::load().has_value(), pid == running);
+        }
+    }
+
     void readsMalformedAddressAsError()
     {
         QCOMPARE(readResourceContent("zentrix-mcp://pipe-mappings/"),
