@@ -2,6 +2,7 @@
 
 #include "automation/api_editor.h"
 #include "automation/status_json.h"
+#include "workbench/device_texts.h"
 
 #include <QJsonArray>
 
@@ -22,32 +23,33 @@ bool isSameDevice(const Zentrix &current, const Zentrix &listed)
                                     : listed.label == current.label;
 }
 
-auto notFound()
+auto notFound(const QStringList &unusable)
 {
-    return failed(apiError(HttpStatus::NotFound, "Requested Zentrix device was not found."));
+    const QStringList texts = QStringList("Requested Zentrix device was not found.") + unusable;
+    return failed(apiError(HttpStatus::NotFound, texts.join(' ')));
 }
 
-Result<Zentrix, ApiReply> withSerial(const std::vector<Zentrix> &devices, const QString &text)
+Result<Zentrix, ApiReply> withSerial(const DeviceScan &scan, const QString &text)
 {
     const auto serial = serial_number_t::parse(text.toLatin1());
     if (!serial.isValid() || serial.productCode != zentrixProductCode)
         return failed(badRequest("serial must be a valid Zentrix serial string."));
-    const auto device = std::ranges::find(devices, serial, &Zentrix::serial);
-    if (device == devices.end())
-        return notFound();
+    const auto device = std::ranges::find(scan.devices(), serial, &Zentrix::serial);
+    if (device == scan.devices().end())
+        return notFound(scan.unusable());
     return *device;
 }
 
-Result<Zentrix, ApiReply> withName(const std::vector<Zentrix> &devices, const QString &name)
+Result<Zentrix, ApiReply> withName(const DeviceScan &scan, const QString &name)
 {
-    const auto count = std::ranges::count(devices, name, &Zentrix::label);
+    const auto count = std::ranges::count(scan.devices(), name, &Zentrix::label);
     if (count == 0)
-        return notFound();
+        return notFound(scan.unusable());
     if (count > 1)
         return failed(
             apiError(HttpStatus::Conflict,
                      "Multiple Zentrix devices share the requested name. Use serial instead."));
-    return *std::ranges::find(devices, name, &Zentrix::label);
+    return *std::ranges::find(scan.devices(), name, &Zentrix::label);
 }
 
 } // namespace
@@ -59,6 +61,7 @@ DeviceScan::DeviceScan(Workbench &bench) : m_bench(bench)
         ZentrixFinder finder(bench.ports());
         finder.refresh(true, linked.input, linked.output);
         m_devices = finder.devices();
+        m_unusable = unusableDevicesTexts(bench.ports());
     }
     if (linked.input.isValid() &&
         std::ranges::none_of(m_devices, std::bind_front(isSameDevice, linked)))
@@ -83,9 +86,9 @@ Result<Zentrix, ApiReply> DeviceScan::selectTargetDevice(const QJsonObject &body
             return failed(badRequest(key + " must be a string when provided."));
     }
     if (const QString serial = body["serial"].toString().trimmed(); !serial.isEmpty())
-        return withSerial(m_devices, serial);
+        return withSerial(*this, serial);
     if (const QString name = body["name"].toString().trimmed(); !name.isEmpty())
-        return withName(m_devices, name);
+        return withName(*this, name);
     return failed(
         badRequest("serial or name must be provided to identify the target Zentrix device."));
 }
@@ -102,10 +105,11 @@ ApiReply apiAvailableDevices(ApiEditor &editor)
         if (isCurrent && current.isNull())
             current = devices.last();
     }
-    return apiOk({
+    const ApiReply reply = apiOk({
         {"connected",     isConnected   },
         {"currentDevice", current       },
         {"devices",       devices       },
         {"deviceCount",   devices.size()}
     });
+    return reply.withWarnings(scan.unusable());
 }

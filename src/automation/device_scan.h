@@ -18,12 +18,14 @@ public:
     Q_DISABLE_COPY_MOVE(DeviceScan)
 
     const std::vector<Zentrix> &devices() const { return m_devices; }
+    const QStringList &unusable() const { return m_unusable; } // why others are not listed
     // The device that the "serial" of a request names, else its "name".
     Result<Zentrix, ApiReply> selectTargetDevice(const QJsonObject &body) const;
 
 private:
     const Workbench &m_bench;
     std::vector<Zentrix> m_devices;
+    QStringList m_unusable;
 };
 
 ApiReply apiAvailableDevices(ApiEditor &editor);

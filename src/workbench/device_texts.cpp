@@ -37,3 +37,14 @@ QString connectErrorText(ZentrixSync::ConnectResult::Code code, int linkError)
         return QObject::tr("Connecting to Zentrix failed! Error: %1").arg(linkError);
     }
 }
+
+QStringList unusableDevicesTexts(ICommAPI &ports)
+{
+    QStringList texts;
+    for (const CommHandle &port : ports.handles()) {
+        if (const QByteArray error = ports.lastError(port.port); !error.isEmpty())
+            texts << QObject::tr("Zentrix %1 can't be used: %2")
+                         .arg(QString(ports.portName(port.port)), QString(error));
+    }
+    return texts;
+}

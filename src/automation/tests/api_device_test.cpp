@@ -86,6 +86,7 @@ class ApiDeviceTest : public QObject
 
 private slots:
     void selectsTarget();
+    void tellsOfDeviceThatIsInUse();
     void takesPresetRecordForRecord();
     void takesEquivalentPresetUnasked();
     void keepsFileOfEquivalentPreset();
@@ -110,10 +111,25 @@ void ApiDeviceTest::selectsTarget()
     at.document.setDescription("unsaved");
     COMPARE_REPLY(at.whenFound(apiConnectAssessment, "{'serial': 'ZX-0000001', 'name': 'x'}"), 200,
                   "{'requiresConfirmation': true, 'unsavedChanges': {'saveToFileRequired': true}}");
-    COMPARE_REPLY(at.call(apiConnect, "{'serial': 'ZX-0000002'}"), 404, "{}");
+    COMPARE_REPLY(at.call(apiConnect, "{'serial': 'ZX-0000002'}"), 404,
+                  "{'error': 'Requested Zentrix device was not found.'}");
     for (const char *const body : {"{'serial': 42}", "{'serial': 'KV-0000001'}", "{'name': ' '}",
                                    "{'serial': 'ZX-0000001', 'confirmReplace': 'true'}"})
         COMPARE_REPLY(at.call(apiConnect, body), 400, "{}");
+}
+
+void ApiDeviceTest::tellsOfDeviceThatIsInUse()
+{
+    Studio at;
+    SerialAPI otherPorts;
+    otherPorts.refresh();
+    QVERIFY(otherPorts.open(otherPorts.handles().front().port));
+    const QByteArray reason =
+        "Zentrix ZX-0000001 can\\u0027t be used: Another editor is connected to it.'";
+    COMPARE_REPLY(apiAvailableDevices(at.editor), 200,
+                  "{'devices': [], 'warnings': ['" + reason + "]}");
+    COMPARE_REPLY(at.call(apiConnect, "{'serial': 'ZX-0000001'}"), 404,
+                  "{'error': 'Requested Zentrix device was not found. " + reason + '}');
 }
 
 void ApiDeviceTest::takesPresetRecordForRecord()

@@ -1,6 +1,7 @@
 #include "views/device/zentrix_select_dialog.h"
 
 #include "base/zoom.h"
+#include "workbench/device_texts.h"
 
 #include <QDialogButtonBox>
 #include <QLabel>
@@ -11,17 +12,6 @@
 namespace {
 
 constexpr int searchInterval = 1000; // ms
-
-// While no device is listed. One that is there may not open.
-QString searchText(ICommAPI &ports)
-{
-    for (const CommHandle &port : ports.handles()) {
-        if (const QByteArray error = ports.lastError(port.port); !error.isEmpty())
-            return ZentrixSelectDialog::tr("Zentrix %1 can't be used: %2")
-                .arg(QString(ports.portName(port.port)), QString(error));
-    }
-    return ZentrixSelectDialog::tr("Looking for Zentrix devices...");
-}
 
 } // namespace
 
@@ -73,7 +63,9 @@ void ZentrixSelectDialog::refresh()
         choose(m_list->item(0));
         return;
     }
-    m_status->setText(count > 0 ? tr("Select the Zentrix to connect to:") : searchText(m_ports));
+    m_status->setText(
+        count > 0 ? tr("Select the Zentrix to connect to:")
+                  : unusableDevicesTexts(m_ports).value(0, tr("Looking for Zentrix devices...")));
     m_nextSearch.start(searchInterval);
 }
 
