@@ -78,8 +78,7 @@ ApiProbeSlots::ApiProbeSlots(Workbench &bench, MillisecondClock clock)
     connect(&bench, &Workbench::probeSlotReleased, this,
             [this](int slot) { setDeadline(slot, {}); });
     // The last change of an edit: the device has the new pipes then.
-    connect(&bench.document(), &PipelineModel::versionChanged, this,
-            &ApiProbeSlots::releaseRemovedPipes);
+    connect(&bench.document(), &PipelineModel::versionChanged, this, &ApiProbeSlots::followPipes);
 }
 
 ApiReply ApiProbeSlots::list()
@@ -192,6 +191,7 @@ Result<> ApiProbeSlots::point(int slot, pipe_id_t pipe, const pipe_probe_filter_
         sync.setProbeFilter(slot, before.filter);
         return failed("Failed to update probe slot target on device.");
     }
+    m_targets[slot] = m_bench.document().getIndexOfPipe(pipe);
     m_bench.releaseProbeSlot(slot);
     return {};
 }
@@ -235,12 +235,15 @@ void ApiProbeSlots::scheduleLeaseTimer()
         m_leaseTimer.start(static_cast<int>(std::max<qint64>(0, next - m_now())));
 }
 
-// A later pipe can get the number of one that is gone.
-void ApiProbeSlots::releaseRemovedPipes()
+// A pipe can get another number when it moves, and a later one that of a pipe that is gone.
+void ApiProbeSlots::followPipes()
 {
     for (int slot = firstHelper; slot < probeSlotCount; ++slot) {
-        const pipe_id_t pipe = probedPipe(slot);
-        if (pipe != 0 && !m_bench.document().table().findPipe(pipe).isValid())
+        const pipe_id_t probed = probedPipe(slot);
+        const pipe_id_t pipe = m_bench.document().getPipeIdAt(m_targets[slot]);
+        if (probed != 0 && pipe == 0)
             release(slot);
+        else if (probed != 0 && pipe != probed)
+            m_bench.sync().setProbedPipeId(slot, pipe);
     }
 }

@@ -4,6 +4,7 @@
 #include "automation/steady_clock.h"
 #include "device/probe_stream.h"
 
+#include <QPersistentModelIndex>
 #include <QTimer>
 
 class Workbench;
@@ -33,10 +34,11 @@ private:
     void setDeadline(int slot, std::optional<qint64> deadline);
     void checkLeases();
     void scheduleLeaseTimer();
-    void releaseRemovedPipes();
+    void followPipes();
 
     Workbench &m_bench;
     const MillisecondClock m_now;
     std::array<std::optional<qint64>, probeSlotCount> m_deadlines;
+    std::array<QPersistentModelIndex, probeSlotCount> m_targets; // of the helpers
     QTimer m_leaseTimer;
 };

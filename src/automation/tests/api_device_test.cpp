@@ -331,7 +331,13 @@ void ApiDeviceTest::probesStayWithTheirPipe()
                         json("{'groups': [{}, {'source': {'midi': {'note': 60}}}]}")));
     at.undo.undo();
     QCOMPARE(at.probed(1), transpose);
-    at.patch("{'op': 'remove', 'path': '/rows/0/pipes/1'}");
+    // The user moves it, which gives it the free number of the removed one.
+    at.patch("{'op': 'copy', 'from': '/rows/0', 'path': '/rows/-'}");
+    at.document.removePipe(at.document.index(0, 2));
+    at.document.movePipe(at.document.index(0, 1), at.document.index(1, 1));
+    COMPARE_REPLY(at.editor.probes.list(), 200, "{'slots': [{}, {'address': [[1, 1]]}, {}, {}]}");
+    QVERIFY(at.probed(1) != transpose);
+    at.patch("{'op': 'remove', 'path': '/rows/1/pipes/1'}");
     QCOMPARE(at.probed(1), 0);
 }
 
