@@ -52,12 +52,14 @@ QJsonObject withPlaces(QJsonObject row, int number)
     return row;
 }
 
-// Changes what is in a pipe, like "/rows/0/pipes/1/parameters/bypass", or replaces the whole pipe.
+// Changes or copies what is in a pipe, like "/rows/0/pipes/1/parameters/bypass", or replaces the
+// whole pipe.
 bool isInsidePipe(const QJsonValue &operation)
 {
     constexpr int depthOfPipe = 4;
     const int depth = operation["path"].toString().count('/');
-    return depth > depthOfPipe || (depth == depthOfPipe && operation["op"] == "replace");
+    return depth > depthOfPipe || operation["from"].toString().count('/') > depthOfPipe ||
+           (depth == depthOfPipe && operation["op"] == "replace");
 }
 
 // The patched rows, in which each pipe tells where it stood before, unless it came with a value of
@@ -83,10 +85,10 @@ QJsonArray patchedRowsWithPlaces(const RowsPatch &patch)
 using IsSame = bool (*)(const PlacedPipe &pipe, const PlacedPipe &old);
 constexpr IsSame likenesses[] = {
     [](const PlacedPipe &pipe, const PlacedPipe &old) { // in the same row
-        return pipe.row == old.row && pipe.cell.column == old.cell.column;
+        return pipe.cell.column == old.cell.column && pipe.row == old.row;
     },
     [](const PlacedPipe &pipe, const PlacedPipe &old) { // in a row with other values
-        return pipe.types == old.types && pipe.cell.column == old.cell.column;
+        return pipe.cell.column == old.cell.column && pipe.types == old.types;
     },
     [](const PlacedPipe &pipe, const PlacedPipe &old) { return pipe.json == old.json; },
 };

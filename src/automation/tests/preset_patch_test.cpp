@@ -337,6 +337,11 @@ void PresetPatchTest::followsPipes_data()
            "{'op': 'add', 'path': '/rows/0', 'value': " +
                clock + '}'
         << 1 << 1;
+    QTest::newRow("changed, and beside a text from another pipe")
+        << "{'op': 'copy', 'from': '/rows/0/pipes/0/type', 'path': '/description'}, " +
+               move("1/pipes/1") +
+               ", {'op': 'replace', 'path': '/rows/1/pipes/1/parameters/semitones', 'value': 7}"
+        << 1 << 1;
     QTest::newRow("the same, with all rows sent")
         << "{'op': 'replace', 'path': '/rows', 'value': [" + clock + ", " +
                rowOf("{'type': 'Input'}, {'type': 'Transpose', 'parameters': {'semitones': 7}}, "
