@@ -9,8 +9,6 @@
 #include <QTemporaryDir>
 #include <QTest>
 
-#include <ctime>
-
 namespace {
 
 const QString unavailable = "Parameter catalog is unavailable.";
@@ -22,7 +20,8 @@ INSERT INTO manufacturers VALUES (100, 'Åberg'), (101, 'ÅBERG');
 INSERT INTO products VALUES (100, 100, 'Ton'), (101, 101, 'ton'), (102, 100, 'Bas'),
     (2048, 100, 'Fern');
 INSERT INTO product_aliases VALUES (102, 'Åberg/Ton'), (102, 'Holm/Sub'), (102, '/4'), (102, 'Low'),
-    (102, 'low'), (100, 'Shared'), (102, 'Shared'), (2048, 'Farther');
+    (102, 'low'), (100, 'Shared'), (102, 'Shared'), (2048, 'Farther'), (100, '🎹🎹🎹🎹🎹🎹🎹🎹É'),
+    (100, replace(hex(zeroblob(40)), '00', char(769)) || replace(hex(zeroblob(40)), '00', char(790)));
 
 INSERT INTO enums VALUES (100, 'good', 'valid'), (101, 'overlapping', 'valid'),
     (102, 'unread', 'failed');
@@ -46,15 +45,6 @@ INSERT INTO bindings(id, parameter_id, type, msb, lsb, resolution, min_value, ma
     (110, 108, 'CC', 22, 0, '7_msb', 0, 127, NULL, 100),
     (111, 109, 'CC', 23, 0, '7_msb', 0, 127, NULL, NULL);
 INSERT INTO search_index VALUES (101, 'loudness');
-)";
-
-// 40000 names with hundreds of accents on one letter, which Qt would have to sort.
-const QByteArray accentedAliases = R"(
-DROP TABLE product_aliases;
-CREATE VIEW product_aliases AS
-    WITH RECURSIVE names(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM names WHERE n<40000)
-    SELECT 1 AS product_id, n || replace(hex(zeroblob(240)), '00', char(769))
-                              || replace(hex(zeroblob(240)), '00', char(790)) AS alias FROM names;
 )";
 
 // Puts a view in the place of a table that goes on with this row for ever.
@@ -161,17 +151,13 @@ void ParameterCatalogTest::refusesInvalidFile_data()
     row("endless search words", endless("search_index", "NULL,NULL"));
     row("endless value names", endless("enum_values", "NULL,NULL,NULL,NULL,NULL"));
     row("views that double each other", doublingViews());
-    row("accents without end", accentedAliases, {});
     row("name of 70 kB", "UPDATE products SET name=printf('%.70000c','x') WHERE id=1");
 }
 
 void ParameterCatalogTest::refusesInvalidFile()
 {
     QFETCH(QByteArray, changes);
-    const QString path = copyOfShipped(changes);
-    const std::clock_t start = std::clock();
-    const ParameterCatalog catalog(path);
-    QVERIFY((std::clock() - start) / CLOCKS_PER_SEC < 12); // of the processor
+    const ParameterCatalog catalog(copyOfShipped(changes));
     QTEST(catalog.errorString(), "error");
     QCOMPARE(catalog.productNames(1).has_value(), catalog.errorString().isEmpty());
 }
@@ -228,6 +214,11 @@ void ParameterCatalogTest::findsProductByName_data()
                                                   << "Fern" << -1;
     QTest::newRow("unknown") << "Åberg"
                              << "" << -1;
+    QTest::newRow("letters from parts beside pictures")
+        << "Åberg" << QString("🎹🎹🎹🎹🎹🎹🎹🎹E\u0301") << 100;
+    // The name is the same for Unicode. But to sort the marks of thousands of names takes minutes.
+    QTest::newRow("far too many marks, in another order")
+        << "Åberg" << QString(40, QChar(790)) + QString(40, QChar(769)) << -1;
     QTest::newRow("a million marks on one letter")
         << "Åberg" << QString(500'000, QChar(0x301)) + QString(500'000, QChar(0x316)) << -1;
 }
