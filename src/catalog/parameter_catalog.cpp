@@ -32,7 +32,7 @@ QString lookupKey(const IParameterCatalog::Product &product)
 }
 
 // A name that two products share gets the id 0, and so finds neither.
-void addId(QHash<QString, std::uint16_t> &ids, const IParameterCatalog::Product &product,
+void addId(QMap<QString, std::uint16_t> &ids, const IParameterCatalog::Product &product,
            std::uint16_t id)
 {
     const QString key = lookupKey(product);

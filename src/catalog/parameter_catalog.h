@@ -4,6 +4,7 @@
 #include "sqlite/database.h"
 
 #include <QHash>
+#include <QMap>
 
 // The parameters of known synthesizers, from one database file. What CC pipes show, the names of
 // parameters and values, is kept in memory; the long list for the parameter browser is read when it
@@ -39,7 +40,9 @@ public:
                                              std::uint16_t product) const override;
 
 private:
-    using ProductIds = QHash<QString, std::uint16_t>; // 0: several products have the name
+    // 0: several products have the name. No hash table: it would take hours over a million names
+    // that a stranger has chosen to be alike for it.
+    using ProductIds = QMap<QString, std::uint16_t>;
 
     Result<> load();
     bool checkDatabase() const;

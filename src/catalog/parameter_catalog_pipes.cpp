@@ -4,20 +4,21 @@
 #include "catalog/parameter_catalog.h"
 #include "catalog/standard_rpn.h"
 
-#include <QSet>
+#include <set>
 
 using sqlite::Statement;
 
 namespace {
 
-// The value names by enumeration id. One bad entry spoils its enumeration.
-QHash<qint64, EnumDefinitionPtr> readEnumerations(const sqlite::Database &database)
+// The value names by enumeration id. One bad entry spoils its enumeration. Here, too, hash tables
+// could take hours.
+QMap<qint64, EnumDefinitionPtr> readEnumerations(const sqlite::Database &database)
 {
     static const QStringList kinds = {"point", "discrete", "continuous"}; // EnumDefinition::Kind
     constexpr qint64 maxValue = 16383;
 
-    QHash<qint64, EnumDefinitionPtr> enumerations;
-    QSet<qint64> spoilt;
+    QMap<qint64, EnumDefinitionPtr> enumerations;
+    std::set<qint64> spoilt;
     Statement row(database, "SELECT v.enum_id,v.value_min,v.value_max,v.kind,v.label "
                             "FROM enum_values v JOIN enums e ON e.id=v.enum_id "
                             "WHERE e.parse_status='valid' ORDER BY v.enum_id,v.value_min");
@@ -38,9 +39,9 @@ QHash<qint64, EnumDefinitionPtr> readEnumerations(const sqlite::Database &databa
         else
             entries.push_back({static_cast<int>(minimum), static_cast<int>(maximum), kind, label});
     }
-    for (const qint64 id : std::as_const(spoilt))
+    for (const qint64 id : spoilt)
         enumerations.remove(id);
-    return row.isDone() ? enumerations : QHash<qint64, EnumDefinitionPtr>();
+    return row.isDone() ? enumerations : QMap<qint64, EnumDefinitionPtr>();
 }
 
 } // namespace

@@ -47,6 +47,17 @@ INSERT INTO bindings(id, parameter_id, type, msb, lsb, resolution, min_value, ma
 INSERT INTO search_index VALUES (101, 'loudness');
 )";
 
+// Qt's hash tables can't tell these numbers apart, and would take longer than the test may.
+const QByteArray numbersAlike = R"(
+CREATE TABLE alike AS
+    WITH RECURSIVE evens(n) AS (SELECT 2 UNION ALL SELECT n+2 FROM evens WHERE n<600000)
+    SELECT n<<31 | n AS enum_id, 0 AS value_min, 0 AS value_max, 'point' AS kind, 'Off' AS label
+    FROM evens;
+INSERT INTO enums SELECT enum_id, enum_id, 'valid' FROM alike;
+DROP TABLE enum_values;
+ALTER TABLE alike RENAME TO enum_values;
+)";
+
 // Puts a view in the place of a table that goes on with this row for ever.
 QByteArray endless(const QByteArray &table, const QByteArray &row)
 {
@@ -151,6 +162,7 @@ void ParameterCatalogTest::refusesInvalidFile_data()
     row("endless search words", endless("search_index", "NULL,NULL"));
     row("endless value names", endless("enum_values", "NULL,NULL,NULL,NULL,NULL"));
     row("views that double each other", doublingViews());
+    row("value names with numbers alike", numbersAlike, {});
     row("name of 70 kB", "UPDATE products SET name=printf('%.70000c','x') WHERE id=1");
 }
 
