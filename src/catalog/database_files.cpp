@@ -94,8 +94,7 @@ Result<QString> installDatabaseUpdate(const QByteArray &bytes, const QDateTime &
     } else if (!replaceFile(path, bytes)) {
         return failed(QObject::tr("Cannot save the database update."));
     }
-    // A date that lies ahead would hide all later updates.
-    if (!writeReleaseNote(path, std::min(released, QDateTime::currentDateTimeUtc())))
+    if (!writeReleaseNote(path, released))
         return failed(QObject::tr("Cannot save the database release date."));
     return path;
 }

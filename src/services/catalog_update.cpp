@@ -24,6 +24,13 @@ void addRelease(QVariantMap &event, const char *key, const QDateTime &release)
         event[key] = release.toUTC().toString(Qt::ISODate);
 }
 
+// The date that a new file is kept with. One that lies ahead would hide all later files. But where
+// the clock is behind, its time would hide the new file itself behind the one that it replaces.
+QDateTime soundRelease(const QDateTime &released, const QDateTime &replaced)
+{
+    return std::min(released, std::max(QDateTime::currentDateTimeUtc(), replaced.addSecs(1)));
+}
+
 } // namespace
 
 struct CatalogUpdate::Outcome {
@@ -55,7 +62,7 @@ void CatalogUpdate::updateParameterDatabase()
     duration.start();
 
     const std::optional<WebResponse> response = download(installed);
-    const Outcome outcome = takeOver(response);
+    const Outcome outcome = takeOver(response, installed);
 
     event.insert({
         {"r",  outcome.name      },
@@ -98,7 +105,8 @@ std::optional<WebResponse> CatalogUpdate::download(const QDateTime &installedRel
     return response;
 }
 
-CatalogUpdate::Outcome CatalogUpdate::takeOver(const std::optional<WebResponse> &response)
+CatalogUpdate::Outcome CatalogUpdate::takeOver(const std::optional<WebResponse> &response,
+                                               const QDateTime &installedRelease)
 {
     if (!response)
         return {"canceled"};
@@ -112,8 +120,9 @@ CatalogUpdate::Outcome CatalogUpdate::takeOver(const std::optional<WebResponse> 
         return {"up_to_date", QMessageBox::Information,
                 tr("Your CC NRPN definitions are already up to date.")};
 
-    const Result<QString> path = installDatabaseUpdate(response->body, response->lastModified,
-                                                       ParameterCatalog::updateFolder());
+    const Result<QString> path = installDatabaseUpdate(
+        response->body, soundRelease(response->lastModified, installedRelease),
+        ParameterCatalog::updateFolder());
     if (const Result<> loaded = path.and_then(&ParameterCatalog::loadFromPath); !loaded)
         return {path ? "activation_failed" : "install_failed", QMessageBox::Warning,
                 tr("The database update could not be installed. Your current definitions have not "

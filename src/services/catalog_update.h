@@ -30,7 +30,7 @@ private:
     struct Outcome;
 
     std::optional<WebResponse> download(const QDateTime &installedRelease) const;
-    Outcome takeOver(const std::optional<WebResponse> &response);
+    Outcome takeOver(const std::optional<WebResponse> &response, const QDateTime &installedRelease);
 
     const ServiceHost m_host;
     const std::function<bool()> m_isTelemetryOn;

@@ -67,9 +67,6 @@ void DatabaseFilesTest::installsUpdate()
     QCOMPARE(installDatabaseUpdate(bytes, later, updates()).value_or(""), installed);
     QCOMPARE(readDatabaseReleaseDate(installed), later);
     QCOMPARE(QDir(updates()).entryList(QDir::Files).size(), 2);
-
-    QVERIFY(installDatabaseUpdate(bytes, QDateTime::currentDateTimeUtc().addYears(9), updates()));
-    QVERIFY(readDatabaseReleaseDate(installed) <= QDateTime::currentDateTimeUtc());
 }
 
 void DatabaseFilesTest::refusesUpdate_data()

@@ -1,6 +1,7 @@
 #include "services/catalog_update.h"
 
 #include "catalog/parameter_catalog.h"
+#include "catalog/release_note.h"
 #include "testing/attentive_user.h"
 #include "testing/files.h"
 #include "testing/recorded_usage.h"
@@ -74,6 +75,8 @@ class CatalogUpdateTest : public QObject
 private slots:
     void followsAnEarlierUpdate_data();
     void followsAnEarlierUpdate();
+    void survivesWrongClocks_data();
+    void survivesWrongClocks();
 };
 
 void CatalogUpdateTest::followsAnEarlierUpdate_data()
@@ -135,6 +138,31 @@ void CatalogUpdateTest::followsAnEarlierUpdate()
     QTEST(done["er"].toInt(), "error");
     QFETCH(QDateTime, release);
     QCOMPARE(done["dr"].toString(), release.toString(Qt::ISODate));
+}
+
+void CatalogUpdateTest::survivesWrongClocks_data()
+{
+    QTest::addColumn<QDateTime>("installed");
+    QTest::addColumn<QDateTime>("released");
+    QTest::newRow("the server's is ahead") << earlier << newer.addYears(9);
+    QTest::newRow("this computer's is behind") << newer.addYears(1) << newer.addYears(2);
+}
+
+void CatalogUpdateTest::survivesWrongClocks()
+{
+    QFETCH(QDateTime, installed);
+    QFETCH(QDateTime, released);
+    forgetEarlierRuns();
+    Editor editor;
+    editor.updateFrom(catalogWith("Earlier", earlier));
+    const auto installedFile = [] { return ParameterCatalog::instance().databasePath(); };
+    QVERIFY(writeReleaseNote(installedFile(), installed));
+
+    editor.updateFrom(catalogWith("New", released));
+    QCOMPARE(firstProduct(), "New");
+    const QDateTime kept = readDatabaseReleaseDate(installedFile());
+    QVERIFY(kept > installed); // or the next start would open the earlier one
+    QVERIFY(kept < released);  // or no later update would be taken
 }
 
 QTEST_MAIN(CatalogUpdateTest)
