@@ -1,7 +1,5 @@
 #include "account/service_urls.h"
 
-#include "core/http.h"
-
 #include <QRegularExpression>
 
 #include <optional>
@@ -82,7 +80,8 @@ bool mayCarryCredentials(const QUrl &url)
 
 bool sameOrigin(const QString &candidate, const QString &reference)
 {
-    if (candidate.size() > longestAddress)
+    constexpr int longest = 2000; // Qt needs quadratic time for the name of a host
+    if (candidate.size() > longest)
         return false;
     const QUrl url(candidate);
     return shareOrigin(url, QUrl(reference)) && url.userInfo().isEmpty() && !url.hasFragment();

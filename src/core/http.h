@@ -13,9 +13,6 @@ class Server;
 struct Request;
 } // namespace httplib
 
-// Of an address that a service gives. Qt needs quadratic time for the name of a host.
-constexpr int longestAddress = 2000;
-
 // The certificates that the programs trust, where a bundle is installed beside them. Empty: the
 // system's are trusted.
 QByteArray caBundlePath();

@@ -1,7 +1,5 @@
 #include "sharing/records.h"
 
-#include "core/http.h"
-
 #include <jsoncons/json.hpp>
 
 namespace presetgarden {
@@ -92,8 +90,6 @@ template <typename Entry> bool read(const Json &value, QVector<Entry> &entries)
 bool readArtwork(const Json &value, QString &url)
 {
     read(member(value, "url"), url);
-    if (url.size() > longestAddress)
-        url.clear();
     return value.is_null() || value.is_object();
 }
 

@@ -2,8 +2,6 @@
 
 #include "sharing/presentation.h"
 
-#include <QUrl>
-
 using namespace presetgarden;
 
 InitPGClientTask::InitPGClientTask(Client client, QByteArray caBundlePath, std::stop_token stop)
@@ -27,8 +25,7 @@ void FetchPGPatchPageTask::exec()
     for (Patch patch : page.value_or(QVector<Patch>())) {
         if (isAbandoned())
             return;
-        const Answer<QByteArray> artwork =
-            m_client.download(QUrl(patch.artwork).toEncoded(), m_stop);
+        const Answer<QByteArray> artwork = m_client.download(patch.artwork.toUtf8(), m_stop);
         const QImage image = artwork ? decodeArtwork(*artwork) : QImage();
         makePlain(patch);
         entries.push_back({patch, image, makeThumbnail(image)});

@@ -172,10 +172,6 @@ private slots:
         for (const TaxonomyInline &tag : patch.tags)
             entries += QString::number(tag.id) + tag.slug + tag.name;
         QCOMPARE(entries, QStringList({"0", "0", "5sn"}));
-
-        const QByteArray address =
-            QByteArray(R"({"url": "-"})").replace("-", QByteArray(3000, 'a'));
-        QCOMPARE(parsePatchPage(pageWith("null", address).body)->first().artwork, "");
     }
 
     void fetchesRecordAndFile()
