@@ -243,12 +243,14 @@ void AccountUi::cancelSignIn()
     emit contextHelpRequested();
     m_launchContext.cancel();
     if (m_progressDialog) {
-        m_progressDialog->setLabelText(tr("Cancelling sign-in…"));
         // The services may take half a minute to answer, and the user works on meanwhile. Qt
-        // changes the modality of hidden windows alone.
+        // changes the modality of hidden windows alone. A second cancel puts the dialog away.
         m_progressDialog->hide();
-        m_progressDialog->setWindowModality(Qt::NonModal);
-        m_progressDialog->show();
+        if (m_progressDialog->isModal()) {
+            m_progressDialog->setLabelText(tr("Cancelling sign-in…"));
+            m_progressDialog->setWindowModality(Qt::NonModal);
+            m_progressDialog->show();
+        }
     }
     // The warning is no child of the progress dialog, which may go while the warning is shown.
     if (const Result<> cancelled = m_operations.cancelSignIn(); !cancelled)

@@ -159,6 +159,10 @@ private slots:
         QVERIFY(editor->progress()->isVisible());
         QCOMPARE(editor->progress()->labelText(), "Cancelling sign-in…");
         QVERIFY(!QApplication::activeModalWidget());
+        editor->progress()->close();
+        QVERIFY(!editor->progress()->isVisible());
+        editor->button().click(); // the next sign-in has to wait
+        QVERIFY(editor->progress()->isVisible() && !QApplication::activeModalWidget());
         cancel.open();
         EVENTUALLY(!editor->progress());
         QVERIFY(!editor->isSignedIn());
