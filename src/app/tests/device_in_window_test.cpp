@@ -498,6 +498,10 @@ void DeviceInWindowTest::asksBeforeItReplacesAStoredPreset()
     studio.device.with([](SimulatedMemory &memory) {
         fill(memory.stored(filledAtTheDevice).store, {"Input > Output"});
     });
+    auto &loading = *studio.window.findChild<QMenu *>("menu_Device")->findChild<QMenu *>();
+    emit loading.aboutToShow();
+    QCOMPARE(loading.actions()[filledAtTheDevice]->text(), "Preset &7");
+    QVERIFY(loading.actions()[filledAtTheDevice]->isEnabled());
     QVERIFY(!studio.window.deviceStore(filledAtTheDevice));
 }
 

@@ -8,6 +8,9 @@ namespace {
 
 bool holdsPreset(const ZentrixSync &sync, int slot) { return sync.storedPresetMask() >> slot & 1; }
 
+// The device's own button stores, too.
+void readStoredSlots(ZentrixSync &sync) { sync.requestValue(BoxComValue::StoredPresetMask); }
+
 QString slotText(const ZentrixSync &sync, int slot)
 {
     const bool isCurrent = slot == sync.currentPreset();
@@ -17,9 +20,13 @@ QString slotText(const ZentrixSync &sync, int slot)
                      : QObject::tr("Preset &%1 (empty)");
 }
 
-void addSlots(QMenu &menu, Commands &commands, const ZentrixSync &sync, const SlotCommand &run,
+void addSlots(QMenu &menu, Commands &commands, ZentrixSync &sync, const SlotCommand &run,
               const std::function<bool(int)> &isPossible)
 {
+    QObject::connect(&menu, &QMenu::aboutToShow, &menu, [&commands, &sync] {
+        readStoredSlots(sync);
+        commands.updateActions();
+    });
     constexpr int slotCount = 8;
     for (int slot = 0; slot < slotCount; ++slot) {
         QAction *const action = &commands.add(
@@ -33,10 +40,10 @@ void addSlots(QMenu &menu, Commands &commands, const ZentrixSync &sync, const Sl
 
 } // namespace
 
-void addSlotMenus(QMenu &menu, Commands &commands, const Workbench &bench, const SlotCommand &load,
+void addSlotMenus(QMenu &menu, Commands &commands, Workbench &bench, const SlotCommand &load,
                   const SlotCommand &store)
 {
-    const ZentrixSync &sync = bench.sync();
+    ZentrixSync &sync = bench.sync();
     addSlots(*menu.addMenu(QObject::tr("&Load Preset")), commands, sync, load,
              [&sync](int slot) { return sync.isConnected() && holdsPreset(sync, slot); });
     addSlots(*menu.addMenu(QObject::tr("&Store Preset")), commands, sync, store,
@@ -45,7 +52,7 @@ void addSlotMenus(QMenu &menu, Commands &commands, const Workbench &bench, const
 
 bool mayStorePreset(ZentrixSync &sync, int slot, QWidget *parent)
 {
-    sync.requestValue(BoxComValue::StoredPresetMask); // The device's own button stores, too.
+    readStoredSlots(sync);
     const QString question =
         QObject::tr("Preset %1 on the Zentrix will be replaced. Do you want to continue?");
     return !holdsPreset(sync, slot) ||

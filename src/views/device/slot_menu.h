@@ -11,7 +11,7 @@ class ZentrixSync;
 using SlotCommand = std::function<void(int slot)>;
 
 // "Load Preset" and "Store Preset", each with an entry for every slot of the device.
-void addSlotMenus(QMenu &menu, Commands &commands, const Workbench &bench, const SlotCommand &load,
+void addSlotMenus(QMenu &menu, Commands &commands, Workbench &bench, const SlotCommand &load,
                   const SlotCommand &store);
 // Asks the user when the slot holds a preset.
 bool mayStorePreset(ZentrixSync &sync, int slot, QWidget *parent);
