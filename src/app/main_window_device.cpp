@@ -211,7 +211,7 @@ void MainWindow::importDeviceData()
     const Result<ZentrixDump> dump = readDeviceDataFile(path);
     if (!dump)
         return showError(dump.error());
-    if (!confirmUnsavedChanges(EditorAction::ImportDeviceData) || !askToReplaceDeviceData(this))
+    if (!confirmUnsavedChanges(EditorAction::ReloadSlot) || !askToReplaceDeviceData(this))
         return;
     const Result<> imported = ::importDeviceData(m_sync, *dump, this);
     if (!m_sync.isConnected())

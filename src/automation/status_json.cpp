@@ -125,7 +125,7 @@ ApiReply apiStatus(ApiEditor &editor)
     const Workbench &bench = editor.bench;
     const ZentrixSync &sync = bench.sync();
     const int status = static_cast<int>(sync.status());
-    const UnsavedWork unsaved{sync.isConnected() && sync.hasUnsavedPreset(), bench.isModified()};
+    const UnsavedWork unsaved = bench.connectConfirmations(EditorAction::CloseWindow);
     const QJsonObject state{
         {"hasModel",            true                                    },
         {"initialName",         bench.initialName()                     },

@@ -59,9 +59,6 @@ public:
     // Settings: zentrix_sync_settings.cpp. Setters send nothing when the device has the value.
     bool requestValue(BoxComValue id); // into device()
     void setModified(bool modified);
-    // The device plays changes that it has not stored. A preset that was only sent to it, or stored
-    // in another slot, has none.
-    bool hasUnsavedPreset() const { return m_device.modified && !m_playsForeignPreset; }
     bool setButtonMode(BoxComButtonMode mode);
     bool setButtonMask(quint8 mask);
     bool setFlags0(quint8 flags);
@@ -243,8 +240,7 @@ private:
     QDeadlineTimer m_nextFullPoll;
     const MidiPipes *m_openPipes = nullptr;
     PresetMark m_mark{*this};
-    bool m_hasSentEdits = false; // since the mark was last seen
-    bool m_playsForeignPreset = false;
+    bool m_hasSentEdits = false;   // since the mark was last seen
     bool m_isWaiting = false;      // for a reply, while the window handles events
     unsigned m_failedAttempts = 0; // of all requests so far
     int m_transfers = 0;           // of whole presets; polls wait while a transfer runs

@@ -90,7 +90,6 @@ void ZentrixSync::markPreset()
     const Annotations comments = downloadAnnotations(activePreset);
     readValue(BoxComValue::CurrentPreset);
     readValue(BoxComValue::Modified);
-    m_playsForeignPreset = false;
     m_mark.forget();
     m_mark.followComments(annotationsByteSize(comments));
 }
@@ -99,7 +98,6 @@ void ZentrixSync::playForeignPreset()
 {
     m_mark.nameSlot(m_device.currentPreset); // or the next connect would load that slot
     setModified(true);
-    m_playsForeignPreset = true;
 }
 
 bool ZentrixSync::noticesPresetSwitch()

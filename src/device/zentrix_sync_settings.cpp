@@ -15,7 +15,6 @@ bool ZentrixSync::writeSetting(BoxComValue id, quint32 value, quint32 known)
 
 void ZentrixSync::setModified(bool modified)
 {
-    m_playsForeignPreset = false;
     writeSetting(BoxComValue::Modified, modified, m_device.modified);
 }
 

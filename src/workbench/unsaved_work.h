@@ -9,13 +9,10 @@ enum class EditorAction {
     OpenPreset,
     UpgradeFirmware,
     LoadDevicePreset,
-    ImportDeviceData // over all presets of the device
+    ReloadSlot // the active one, be it with imported data
 };
 
 struct UnsavedWork {
     bool onDevice = false; // the active preset is changed and not stored
     bool inWindow = false; // the open preset is changed and not saved
 };
-
-// The part of the unsaved work that the action would destroy.
-UnsavedWork endangeredBy(EditorAction action, const UnsavedWork &work);

@@ -2,6 +2,26 @@
 
 #include "model/dummy_sync.h"
 
+namespace {
+
+// Where an unsaved preset may go before an action, and whether the device plays another one
+// afterwards: else it goes on playing what it has not stored. The row is the EditorAction.
+constexpr struct {
+    bool toSlot, toFile, isReplaced;
+} offers[] = {
+    {true,  true,  true }, // NewPreset
+    {true,  true,  false}, // CloseWindow
+    {false, true,  false}, // Connect
+    {true,  false, false}, // LeaveDevice
+    {true,  true,  true }, // OpenPreset
+    {true,  true,  true }, // UpgradeFirmware
+    {true,  true,  true }, // LoadDevicePreset
+    {false, true,  true }, // ReloadSlot
+};
+static_assert(std::size(offers) == static_cast<int>(EditorAction::ReloadSlot) + 1);
+
+} // namespace
+
 Workbench::Workbench()
 {
     connect(&m_undoStack, &QUndoStack::cleanChanged, this, &Workbench::modifiedChanged);
@@ -91,10 +111,7 @@ void Workbench::setDescriptionModified(bool modified)
 // an empty one.
 UnsavedWork Workbench::connectConfirmations(EditorAction action) const
 {
-    const UnsavedWork all{isInStep() && m_sync.hasUnsavedPreset(), isModified()};
-    UnsavedWork work = endangeredBy(action, all);
-    // A preset of the device can also go back to its slot, unless that is replaced as well.
-    if (work.inWindow && belongsInActiveSlot() && action != EditorAction::ImportDeviceData)
-        work.onDevice = all.onDevice;
-    return work;
+    const auto [toSlot, toFile, isReplaced] = offers[static_cast<int>(action)];
+    const bool isUnsaved = isModified() || (isReplaced && m_documentVersion == noVersion);
+    return {isUnsaved && toSlot && isInStep() && m_sync.device().modified, isUnsaved && toFile};
 }

@@ -51,7 +51,8 @@ public:
     {
         return !hasFile() && belongsInSlot(m_sync.currentPreset());
     }
-    // The revision that file or device holds; `noVersion` when the device had unstored changes.
+    // The revision that file or device holds; `noVersion` when it may be nowhere but in what the
+    // device plays.
     quint64 documentVersion() const { return m_documentVersion; }
     bool pipelineModified() const { return !m_undoStack.isClean(); }
     bool descriptionModified() const { return m_descriptionModified; } // typed, not yet taken over
@@ -115,9 +116,10 @@ private:
     void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);
     void markUnmodified();
     void finishDownloadedDocument(); // The document holds what the device plays.
-    void finishTakeOver(bool isUnsaved);
+    void finishTakeOver();
     void releaseAllProbeSlots(); // All but the monitor's also stop watching.
     void onDocumentEdited();
+    void onSyncStatusChanged(DeviceStatus status);
     void onSyncErrorOccured(int code, int flashStage);
 
     SerialAPI m_ports;

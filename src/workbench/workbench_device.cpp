@@ -27,9 +27,7 @@ bool hasPlacesFor(const DeviceState &device, const PipelineModel &document)
 
 void Workbench::joinDocumentAndDevice()
 {
-    connect(&m_sync, &ZentrixSync::statusChanged, this, [this](DeviceStatus status) {
-        m_isLossRecorded &= status == DeviceStatus::Disconnected;
-    });
+    connect(&m_sync, &ZentrixSync::statusChanged, this, &Workbench::onSyncStatusChanged);
     connect(&m_sync, &ZentrixSync::errorOccured, this, &Workbench::onSyncErrorOccured);
     // The poll that notices the switch may be part of an edit.
     connect(&m_sync, &ZentrixSync::currentPresetChanged, this, &Workbench::devicePresetSwitched,
@@ -54,6 +52,16 @@ void Workbench::onDocumentEdited()
     // A document that is kept from its device is not in sync with it.
     if (isInStep() && m_document.isSynced() && pipelineModified())
         m_sync.setModified(true);
+}
+
+void Workbench::onSyncStatusChanged(DeviceStatus status)
+{
+    m_isLossRecorded &= status == DeviceStatus::Disconnected;
+    if (m_sync.isSynced())
+        return;
+    m_ownSlot.reset(); // The next device may be another one, and others change its slots.
+    if (m_documentVersion == noVersion)
+        m_undoStack.resetClean(); // The window may have the only copy now.
 }
 
 // A lost link may report more than one error, also from the middle of an edit.
@@ -115,6 +123,8 @@ ZentrixSync::ConnectResult Workbench::connectToDevice(const ZentrixFinder::Zentr
 
 void Workbench::disconnectDevice()
 {
+    if (!isModified()) // What the device has not stored it goes on playing.
+        m_documentVersion = m_document.getVersion();
     m_sync.disconnectPorts();
     releaseAllProbeSlots();
     m_currentDevice = {};
@@ -184,20 +194,18 @@ void Workbench::finishDownloadedDocument()
     m_fileName =
         QLocale::c().toString(QDateTime::currentDateTime(), "'Zentrix' yyyy.MM.dd hh.mm.ss");
     m_initialName = true;
-    finishTakeOver(m_sync.device().modified);
+    finishTakeOver();
+    if (m_sync.device().modified && !m_document.isEmpty())
+        m_documentVersion = noVersion;
 }
 
-void Workbench::finishTakeOver(bool isUnsaved)
+void Workbench::finishTakeOver()
 {
     // What the device has not stored may have come from a file, or from another slot.
     m_ownSlot =
         m_sync.device().modified ? std::nullopt : std::optional<int>(m_sync.currentPreset());
     m_firstOwnStep = m_undoStack.index();
     markUnmodified();
-    if (isUnsaved) {
-        m_documentVersion = noVersion;
-        m_undoStack.resetClean();
-    }
     emit devicePresetTaken();
 }
 
@@ -213,7 +221,9 @@ Result<> Workbench::takeDevicePreset()
 
 void Workbench::adoptDevicePreset(const PresetContent &preset, bool isEquivalent)
 {
-    const bool staysInFile = isEquivalent && hasFile(), isUnsaved = pipelineModified();
+    const bool staysInFile = isEquivalent && hasFile();
+    const bool staysUnsaved =
+        isEquivalent && pipelineModified() && (hasFile() || m_sync.device().modified);
     if (hasPlacesFor(m_sync.device(), m_document)) {
         exchangeWithoutDevice(preset, [&] {
             m_document.changePreset(preset, PipelineModel::Numbers::OfDevice);
@@ -222,11 +232,12 @@ void Workbench::adoptDevicePreset(const PresetContent &preset, bool isEquivalent
     } else { // Undo could bring back only a part of the open preset.
         installDocument(preset, m_fileName);
     }
-    if (!staysInFile)
-        return finishDownloadedDocument();
-    if (!isUnsaved && m_sync.hasUnsavedPreset()) // but the file holds it
-        m_sync.playForeignPreset();
-    finishTakeOver(isUnsaved);
+    if (staysInFile)
+        finishTakeOver();
+    else
+        finishDownloadedDocument();
+    if (staysUnsaved)
+        m_undoStack.resetClean();
 }
 
 Result<> Workbench::uploadDocument()

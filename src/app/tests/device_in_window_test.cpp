@@ -136,7 +136,7 @@ private slots:
     void opensNoBoxDuringADrag();
     void exportsAndImportsTheWholeDevice();
     void enterStoresOnlyThePresetOfTheDevice();
-    void enterStoresNoPresetOfAnEarlierSession();
+    void enterKeepsSlotAfterARestart();
     void enterStoresAlsoBeforeAnotherPresetIsLoaded();
     void asksBeforeItReplacesAStoredPreset();
     void keepsClientsWaitingWhileACommandAsks_data();
@@ -436,11 +436,11 @@ void DeviceInWindowTest::enterStoresOnlyThePresetOfTheDevice()
     for (const bool isFromDevice : {true, false}) {
         Studio studio;
         studio.window.deviceConnect();
-        if (!isFromDevice)
+        if (!isFromDevice) {
             studio.window.newDocument();
-        studio.addPipeline();
-        if (!isFromDevice)
             chooseFile(folder.filePath("song.zxp"), [&] { studio.window.saveDocumentAs(); });
+        }
+        studio.addPipeline();
         answerAndClose([](QWidget &question) { QTest::keyClick(&question, Qt::Key_Return); });
         QVERIFY(studio.window.close());
         const HeapPipes stored =
@@ -450,17 +450,27 @@ void DeviceInWindowTest::enterStoresOnlyThePresetOfTheDevice()
 }
 
 // The device has gone on playing a new preset, and its slot still holds the old one.
-void DeviceInWindowTest::enterStoresNoPresetOfAnEarlierSession()
+void DeviceInWindowTest::enterKeepsSlotAfterARestart()
 {
     const QTemporaryDir folder;
     Studio studio;
+    const auto pressEnter = [] {
+        answerAndClose([](QWidget &question) { QTest::keyClick(&question, Qt::Key_Return); });
+    };
     studio.window.deviceConnect();
     studio.window.newDocument();
+    studio.addPipeline();
+    pressEnter(); // discards
     studio.window.deviceDisconnect();
-    studio.window.deviceConnect();
-    QCOMPARE(studio.pipelineCount(), 0);
-    answerAndClose([](QWidget &question) { QTest::keyClick(&question, Qt::Key_Return); });
-    chooseFile(folder.filePath("new.zxp"), [&] { QVERIFY(studio.window.close()); });
+
+    MainWindow next;
+    next.deviceConnect();
+    QCOMPARE(next.document().table().getRowCount(), 1);
+    QVERIFY(next.close()); // without a question
+    pressEnter();
+    const QString path = folder.filePath("new.zxp");
+    chooseFile(path, [&next] { next.newDocument(); });
+    QVERIFY(QFile::exists(path));
     studio.device.with(
         [](SimulatedMemory &memory) { QCOMPARE(memory.stored(1).store.usedCount(), 6); });
 }

@@ -39,6 +39,7 @@ struct Bench : OpenPreset {
 
 Q_DECLARE_METATYPE(Opcode)
 Q_DECLARE_METATYPE(SimulatedDevice::Interference)
+Q_DECLARE_METATYPE(std::function<void(Bench &)>)
 
 class WorkbenchTest : public QObject
 {
@@ -48,7 +49,8 @@ private slots:
     void worksOnAfterLostLink();
     void leavesLostLinkToWhoeverConnects();
     void knowsWhichSlotIsItsOwn();
-    void knowsWhatTheFileHolds();
+    void offersToSaveWhatWouldBeLost_data();
+    void offersToSaveWhatWouldBeLost();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -80,7 +82,6 @@ void WorkbenchTest::worksOnAfterLostLink()
     QVERIFY(at.bench.initialName() && !at.bench.isModified());
     QVERIFY(at.bench.fileName().startsWith(QString("Zentrix %1").arg(QDate::currentDate().year())));
     addRows(at.document, {"Input > Delay > Output"});
-    QVERIFY(at.bench.connectConfirmations(EditorAction::CloseWindow).onDevice);
     QVERIFY(at.bench.deviceStore(1));
     QVERIFY(!at.bench.isModified());
     QCOMPARE(at.bench.documentVersion(), at.document.getVersion());
@@ -152,17 +153,87 @@ void WorkbenchTest::knowsWhichSlotIsItsOwn()
     QVERIFY(at.bench.belongsInActiveSlot());
 }
 
-// The device has gone on playing the preset of the file, and an AI client connects it again.
-void WorkbenchTest::knowsWhatTheFileHolds()
+void WorkbenchTest::offersToSaveWhatWouldBeLost_data()
 {
+    using Story = std::function<void(Bench &)>; // since the device was connected
+    QTest::addColumn<Story>("story");
+    // In a slot or a file, before each EditorAction: new, close, connect, leave, open, upgrade,
+    // load, reload
+    QTest::addColumn<QString>("offers");
+    const auto row = [](const char *name, const QString &offers, const Story &story) {
+        QTest::newRow(name) << story << offers;
+    };
+    const auto edit = [](Bench &at) { at.document.toggleBypass(at.document.index(0, 1)); };
+    const auto restart = [](Bench &at) {
+        at.bench.leaveDevice();
+        at.bench.installDocument(PresetContent(), {});
+        QVERIFY(at.takeOver());
+    };
+    const QString nothing = "- - - - - - - -", inWindowOnly = "f f f - f f f f";
+    const QString onDeviceOnly = "sf - - - sf sf sf f";
+    row("untouched", nothing, [](Bench &) {});
+    row("edited", "sf sf f s sf sf sf f", edit);
+    row("stored in another slot", nothing, [=](Bench &at) {
+        edit(at);
+        QVERIFY(at.bench.deviceStore(7));
+    });
+    row("saved in a file", nothing, [=](Bench &at) {
+        edit(at);
+        at.bench.markSaved("song.zxp");
+    });
+    const auto connectAgain = [](Bench &at) { // as AI clients do
+        at.bench.leaveDevice();
+        QVERIFY(at.zentrix.connect());
+        at.bench.adoptDevicePreset(*at.bench.downloadDevicePreset(), true);
+    };
+    row("of a file, and connected again", nothing, [=](Bench &at) {
+        at.bench.installDocument(at.document.content(), "song.zxp");
+        QVERIFY(at.bench.uploadDocument());
+        connectAgain(at);
+    });
+    row("edited, and connected again", "sf sf f s sf sf sf f", [=](Bench &at) {
+        edit(at);
+        connectAgain(at);
+    });
+    const auto discard = [=](Bench &at) {
+        edit(at);
+        restart(at);
+    };
+    row("discarded before a restart", onDeviceOnly, discard);
+    row("new before a restart", nothing, [=](Bench &at) {
+        at.bench.installDocument(PresetContent(), {});
+        QVERIFY(at.bench.uploadDocument());
+        restart(at);
+    });
+    row("left on the device", nothing, [=](Bench &at) {
+        discard(at);
+        at.bench.leaveDevice();
+    });
+    row("lost with the device", inWindowOnly, [=](Bench &at) {
+        discard(at);
+        at.zentrix.device.unplug();
+        QVERIFY(!at.bench.sync().requestValue(BoxComValue::Model));
+    });
+    row("replaced at the device", inWindowOnly, [=](Bench &at) {
+        discard(at);
+        at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(0); });
+        QVERIFY(at.bench.sync().noticesPresetSwitch());
+    });
+}
+
+void WorkbenchTest::offersToSaveWhatWouldBeLost()
+{
+    QFETCH(const std::function<void(Bench &)>, story);
     Bench at;
     QVERIFY(at.takeOver());
-    at.bench.installDocument(at.document.content(), "song.zxp");
-    QVERIFY(at.bench.uploadDocument());
-    at.bench.leaveDevice();
-    QVERIFY(at.zentrix.connect());
-    at.bench.adoptDevicePreset(*at.bench.downloadDevicePreset(), true);
-    QVERIFY(!at.bench.connectConfirmations(EditorAction::CloseWindow).onDevice);
+    story(at);
+    QStringList offers;
+    for (int action = 0; action <= static_cast<int>(EditorAction::ReloadSlot); ++action) {
+        const auto [inSlot, inFile] =
+            at.bench.connectConfirmations(static_cast<EditorAction>(action));
+        offers << (inSlot || inFile ? QString(inSlot ? "s" : "") + (inFile ? "f" : "") : "-");
+    }
+    QTEST(offers.join(' '), "offers");
 }
 
 void WorkbenchTest::keepsNumbersOfMappings()
