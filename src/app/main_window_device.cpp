@@ -152,7 +152,10 @@ void MainWindow::deviceDisconnect()
 void MainWindow::deviceLoad(int slot)
 {
     const auto command = m_bench.beginCommand();
-    if (confirmUnsavedChanges(EditorAction::LoadDevicePreset))
+    // Whoever loads the current preset wants back what its slot holds.
+    const bool isCurrent = slot == m_sync.currentPreset();
+    if (confirmUnsavedChanges(isCurrent ? EditorAction::ReloadSlot
+                                        : EditorAction::LoadDevicePreset))
         report(m_bench.deviceLoad(slot));
 }
 

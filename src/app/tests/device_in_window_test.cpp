@@ -485,6 +485,14 @@ void DeviceInWindowTest::enterStoresAlsoBeforeAnotherPresetIsLoaded()
     QCOMPARE(studio.pipelineCount(), 1);
     studio.window.deviceLoad(1);
     QCOMPARE(studio.pipelineCount(), 3);
+
+    // The user wants the stored preset back.
+    studio.addPipeline();
+    answerAndClose([](QWidget &question) { QTest::keyClick(&question, Qt::Key_Return); });
+    answerAndClose([](QWidget &) {}); // the choice of a file
+    studio.window.deviceLoad(1);
+    studio.device.with(
+        [](SimulatedMemory &memory) { QCOMPARE(memory.stored(1).store.usedCount(), 7); });
 }
 
 void DeviceInWindowTest::asksBeforeItReplacesAStoredPreset()
