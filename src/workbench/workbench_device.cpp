@@ -1,6 +1,7 @@
 #include "workbench/workbench.h"
 
 #include "base/usage.h"
+#include "model/files/preset_stream.h"
 #include "workbench/device_texts.h"
 
 #include <QDateTime>
@@ -21,6 +22,14 @@ bool hasPlacesFor(const DeviceState &device, const PipelineModel &document)
             return false;
     }
     return true;
+}
+
+QByteArray recordsOf(const PresetContent &preset)
+{
+    QByteArray records;
+    QDataStream stream(&records, QIODevice::WriteOnly);
+    writePresetStore(stream, preset.store);
+    return records;
 }
 
 } // namespace
@@ -159,9 +168,13 @@ Result<PresetContent> Workbench::downloadDevicePreset()
         const bool wasModified = m_sync.device().modified;
         if (!m_sync.hasCapability(ISync::Comments)) // There is no mark, but a load clears this.
             m_sync.setModified(true);
-        const Result<PresetContent> preset = readActivePreset();
+        Result<PresetContent> preset = readActivePreset();
         if (!m_sync.noticesPresetSwitch() && m_sync.isConnected()) {
             m_sync.setModified(wasModified);
+            if (preset && wasModified) // The device describes only what its slots hold.
+                preset->description = recordsOf(*preset) == recordsOf(m_document.content())
+                                          ? m_document.getDescription()
+                                          : QString();
             return preset;
         }
         losses += m_sync.currentPreset() == slot;

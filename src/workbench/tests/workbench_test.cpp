@@ -51,6 +51,7 @@ private slots:
     void knowsWhichSlotIsItsOwn();
     void offersToSaveWhatWouldBeLost_data();
     void offersToSaveWhatWouldBeLost();
+    void describesNoUnstoredPreset();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -236,6 +237,24 @@ void WorkbenchTest::offersToSaveWhatWouldBeLost()
     QTEST(offers.join(' '), "offers");
 }
 
+// The device has only the name of its slot.
+void WorkbenchTest::describesNoUnstoredPreset()
+{
+    Bench at;
+    const auto restart = [&at] {
+        at.bench.leaveDevice();
+        at.bench.installDocument(PresetContent(), {});
+        return at.takeOver();
+    };
+    QVERIFY(at.takeOver());
+    at.document.toggleBypass(at.document.index(0, 1));
+    at.bench.leaveDevice();
+    QVERIFY(at.takeOver());
+    QCOMPARE(at.document.getDescription(), "Lead"); // The open preset is the same.
+    QVERIFY(restart());
+    QCOMPARE(at.document.getDescription(), "");
+}
+
 void WorkbenchTest::keepsNumbersOfMappings()
 {
     Bench at;
@@ -354,7 +373,8 @@ void WorkbenchTest::namesNoOtherSlotAfterLostLink()
     QVERIFY(!at.bench.deviceStore(3));
     at.zentrix.device.plug();
     QVERIFY(at.takeOver());
-    QCOMPARE(at.document.getDescription(), "Lead");
+    at.zentrix.device.with(
+        [](SimulatedMemory &memory) { QCOMPARE(memory.stored(1).name, "Lead"); });
 }
 
 // The device goes on playing although no chain leads to one of its pipes any longer.
