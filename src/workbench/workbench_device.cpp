@@ -283,9 +283,12 @@ Result<> Workbench::deviceStore(int slot)
     // active slot again, it only lacks what was edited since.
     const bool isOpen =
         isInStep() && (!m_sync.noticesPresetSwitch() || device.currentPreset == active);
+    const bool isAsInActive = isInStep() && !device.modified; // Then that slot holds it, too.
     const bool isStored = isOpen && m_sync.storePreset(m_document.content(), slot);
-    if (isStored && isInStep() && slot != active)
+    if (isStored && isInStep() && slot != active) {
         m_sync.playForeignPreset(); // before a load can come while the names are written
+        m_sync.setModified(!isAsInActive);
+    }
     if (!isStored || !m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
                                               device.usbIdOverride, device.devicePortNames))
         return failed(tr("The preset couldn't be stored!"));

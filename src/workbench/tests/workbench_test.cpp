@@ -247,6 +247,8 @@ void WorkbenchTest::describesNoUnstoredPreset()
         return at.takeOver();
     };
     QVERIFY(at.takeOver());
+    QVERIFY(at.bench.deviceStore(7) && restart());
+    QCOMPARE(at.document.getDescription(), "Lead"); // The active slot holds it, too.
     at.document.toggleBypass(at.document.index(0, 1));
     at.bench.leaveDevice();
     QVERIFY(at.takeOver());
@@ -328,6 +330,7 @@ void WorkbenchTest::takesPresetThatIsLoadedDuringStore()
         Bench at;
         at.zentrix.device.with([&](SimulatedMemory &memory) { memory.firmware = {1, minor, 9}; });
         QVERIFY(at.takeOver());
+        at.document.toggleBypass(at.document.index(0, 1));
         at.zentrix.device.interfere(
             [loads = 1](SimulatedMemory &memory, const BoxComMessage &request) mutable {
                 if (request == request::writeValue(BoxComValue::NamesBatch, 1) && loads-- > 0)
