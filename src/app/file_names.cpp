@@ -2,6 +2,7 @@
 
 #include "base/message_boxes.h"
 #include "base/settings.h"
+#include "core/read_file.h"
 
 #include <QDir>
 #include <QFileDialog>
@@ -89,3 +90,20 @@ QString askPresetToSave(QWidget *parent, const QString &proposal)
 QString askDeviceDataToOpen(QWidget *parent) { return askToOpen(deviceData, parent); }
 
 QString askDeviceDataToSave(QWidget *parent) { return askToSave(deviceData, {}, parent); }
+
+bool mayReplaceChanged(QWidget *parent, const QString &file, QByteArray knownBytes)
+{
+    const QString question =
+        QObject::tr("%1 has changed since it was opened or saved here.\nDo you want to replace it?")
+            .arg(QDir::toNativeSeparators(file));
+    // It may change again while the user is asked.
+    while (QFileInfo::exists(file)) {
+        const QByteArray bytes = readChosenFile(file).value_or(QByteArray());
+        if (bytes == knownBytes)
+            break;
+        if (!askYesOrNo(parent, QObject::tr("Save"), question, QMessageBox::No))
+            return false;
+        knownBytes = bytes;
+    }
+    return true;
+}

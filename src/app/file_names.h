@@ -10,3 +10,6 @@ QString askPresetToOpen(QWidget *parent);
 QString askPresetToSave(QWidget *parent, const QString &proposal);
 QString askDeviceDataToOpen(QWidget *parent);
 QString askDeviceDataToSave(QWidget *parent);
+
+// Asks when the file exists but no longer holds these bytes: somebody else has saved there.
+bool mayReplaceChanged(QWidget *parent, const QString &file, QByteArray knownBytes);

@@ -129,7 +129,7 @@ private:
     bool report(const Result<> &result); // of a device command; true: it has succeeded
 
     void replaceDocument(const PresetContent &preset, const QString &path);
-    std::optional<PresetContent> readPresetFile(const QString &path); // tells what went wrong
+    Result<LoadedPreset> readPresetFile(const QString &path); // tells what went wrong
     bool writeDocument(const QString &path);
     void updateTitle();
 
@@ -137,6 +137,7 @@ private:
     void saveSettings() const;
 
     Workbench m_bench;
+    QByteArray m_fileBytes; // of the preset's file, as this window last read or wrote it
     PipelineModel &m_document = m_bench.document();
     ZentrixSync &m_sync = m_bench.sync();
     Panes m_panes{*this};

@@ -46,14 +46,15 @@ bool MainWindow::openPreset(const QString &path)
     const auto command = m_bench.beginCommand();
     if (!confirmUnsavedChanges(EditorAction::OpenPreset))
         return false;
-    const std::optional<PresetContent> preset = readPresetFile(path);
-    if (!preset)
+    const Result<LoadedPreset> loaded = readPresetFile(path);
+    if (!loaded)
         return false;
-    if (!m_bench.hasRoomFor(*preset)) {
+    if (!m_bench.hasRoomFor(loaded->preset)) {
         showError(tr("Preset couldn't be loaded!"));
         return false;
     }
-    replaceDocument(*preset, path);
+    m_fileBytes = loaded->bytes;
+    replaceDocument(loaded->preset, path);
     return true;
 }
 
@@ -76,14 +77,18 @@ void MainWindow::importPortNames(PortNameSet set)
     const QString path = askPresetToOpen(this);
     if (path.isEmpty())
         return;
-    const std::optional<PresetContent> preset = readPresetFile(path);
-    if (preset)
-        ::importPortNames(m_document, *preset, this, set);
+    const Result<LoadedPreset> loaded = readPresetFile(path);
+    if (loaded)
+        ::importPortNames(m_document, loaded->preset, this, set);
 }
 
 bool MainWindow::saveDocument()
 {
-    return m_bench.hasFile() ? writeDocument(m_bench.fileName()) : saveDocumentAs();
+    if (!m_bench.hasFile())
+        return saveDocumentAs();
+    const auto command = m_bench.beginCommand();
+    return mayReplaceChanged(this, m_bench.fileName(), m_fileBytes) &&
+           writeDocument(m_bench.fileName());
 }
 
 bool MainWindow::saveDocumentAs()
@@ -96,20 +101,23 @@ bool MainWindow::saveDocumentAs()
 bool MainWindow::writeDocument(const QString &path)
 {
     finishEditing();
-    const Result<QStringList> warnings =
+    const Result<SavedPreset> saved =
         PresetFile(DocumentContext(m_document)).write(path, m_document.content());
-    if (!warnings) {
-        showError(warnings.error());
+    if (!saved) {
+        showError(saved.error());
         return false;
     }
+    m_fileBytes = saved->bytes;
     m_bench.markSaved(path);
-    showProductWarnings(*warnings, this);
+    showProductWarnings(saved->warnings, this);
     return true;
 }
 
-std::optional<PresetContent> MainWindow::readPresetFile(const QString &path)
+Result<LoadedPreset> MainWindow::readPresetFile(const QString &path)
 {
-    return reportLoading(PresetFile(DocumentContext(m_document)).read(path), this);
+    Result<LoadedPreset> loaded = PresetFile(DocumentContext(m_document)).read(path);
+    reportLoading(loaded, this);
+    return loaded;
 }
 
 void MainWindow::updateTitle()

@@ -89,6 +89,7 @@ private slots:
     void damagedFileChangesNothing_data();
     void damagedFileChangesNothing();
     void asksBeforeItReplacesAFileThatNobodyTyped();
+    void asksBeforeItReplacesWhatSomebodyElseSaved();
     void editAfterUndoIsUnsaved();
     void closesWhenTheUserAgrees();
     void savesTheValueThatIsBeingTyped();
@@ -134,7 +135,7 @@ void MainWindowTest::writesTheBytesThatItOpened()
     putFile(path("by-hand.zxp"), handwrittenPreset());
     MainWindow window;
     QVERIFY(window.openPreset(path("by-hand.zxp")));
-    putFile(path("by-hand.zxp"), {});
+    QVERIFY(QFile::remove(path("by-hand.zxp")));
     QVERIFY(window.saveDocument());
     QCOMPARE(fileBytes(path("by-hand.zxp")).toHex(), handwrittenPreset().toHex());
 }
@@ -212,6 +213,33 @@ void MainWindowTest::asksBeforeItReplacesAFileThatNobodyTyped()
     answerDialog(enterFileName(path("song")) >> press(QDialogButtonBox::Yes));
     QVERIFY(window.saveDocumentAs());
     QVERIFY(fileBytes(path("song.zxp")) != "precious");
+}
+
+void MainWindowTest::asksBeforeItReplacesWhatSomebodyElseSaved()
+{
+    const QString file = path("shared.json");
+    putFile(file, "{\"rows\": [],  \"version\": 1}\n"); // not as the editor writes it
+    EditedWindow first;
+    MainWindow second;
+    answerDialog(press(QDialogButtonBox::Discard));
+    QVERIFY(first.openPreset(file) && second.openPreset(file));
+    first.addPipeline();
+    QVERIFY(first.saveDocument());
+    const QByteArray saved = fileBytes(file);
+
+    answerDialog(press(QDialogButtonBox::No));
+    QVERIFY(!second.saveDocument());
+    QCOMPARE(fileBytes(file), saved);
+
+    const auto saveAgainAndAgree = [&first](QWidget &dialog) {
+        first.addPipeline();
+        first.saveDocument();
+        press(QDialogButtonBox::Yes)(dialog);
+    };
+    answerDialog(saveAgainAndAgree >> press(QDialogButtonBox::Yes));
+    QVERIFY(second.saveDocument());
+    QVERIFY(fileBytes(file) != saved);
+    QVERIFY(second.saveDocument());
 }
 
 void MainWindowTest::editAfterUndoIsUnsaved()

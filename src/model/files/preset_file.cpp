@@ -21,14 +21,23 @@ bool looksLikeJson(const QByteArray &bytes)
 }
 
 // A document can hold what JSON cannot express, so the text is read back before it is saved.
-Result<ExportedPreset> exportReadably(const PresetContent &preset, const IPipeContext &context)
+Result<SavedPreset> toJson(const PresetContent &preset, const IPipeContext &context)
 {
     const Result<ExportedPreset> exported = exportPresetJson(preset, context);
     if (!exported)
-        return exported;
-    if (const auto again = readPresetJson(exported->text(), context); !again)
+        return failed(exported.error());
+    const QByteArray text = exported->text();
+    if (const auto again = readPresetJson(text, context); !again)
         return failed(again.error().text);
-    return exported;
+    return SavedPreset{text, exported->warnings};
+}
+
+SavedPreset toBinary(const PresetContent &preset)
+{
+    QBuffer buffer;
+    buffer.open(QIODevice::WriteOnly);
+    writePreset(buffer, preset);
+    return {buffer.data(), {}};
 }
 
 } // namespace
@@ -38,7 +47,10 @@ Result<LoadedPreset> PresetFile::read(const QString &path) const
     const Result<QByteArray> bytes = readChosenFile(path);
     if (!bytes)
         return failed(bytes.error());
-    return isJsonName(path) ? parseJson(*bytes) : parseBinary(*bytes);
+    Result<LoadedPreset> loaded = isJsonName(path) ? parseJson(*bytes) : parseBinary(*bytes);
+    if (loaded)
+        loaded->bytes = *bytes;
+    return loaded;
 }
 
 Result<LoadedPreset> PresetFile::parse(const QByteArray &bytes) const
@@ -64,21 +76,19 @@ Result<LoadedPreset> PresetFile::parseBinary(QByteArray bytes)
     return LoadedPreset{*preset, {}};
 }
 
-Result<QStringList> PresetFile::write(const QString &path, const PresetContent &preset) const
+Result<SavedPreset> PresetFile::write(const QString &path, const PresetContent &preset) const
 {
     const QString name = QDir::toNativeSeparators(path);
     const auto notSaved = [&name](const QString &reason) {
         return failed(tr("File %1 couldn't be saved! %2").arg(name, reason));
     };
-    const auto exported = isJsonName(path) ? exportReadably(preset, m_context) : ExportedPreset();
-    if (!exported)
-        return notSaved(exported.error());
-    const auto saved =
-        isJsonName(path)
-            ? replaceFile(path, exported->text())
-            : replaceFile(path, [&preset](QIODevice &file) { return writePreset(file, preset); });
+    const Result<SavedPreset> made =
+        isJsonName(path) ? toJson(preset, m_context) : toBinary(preset);
+    if (!made)
+        return notSaved(made.error());
+    const auto saved = replaceFile(path, made->bytes);
     if (saved)
-        return exported->warnings;
+        return made;
     if (saved.error().step == FileFailure::Opening)
         return failed(tr("File %1 couldn't be opened for writing!").arg(name));
     return notSaved(saved.error().reason);

@@ -4,6 +4,11 @@
 
 #include <QCoreApplication>
 
+struct SavedPreset {
+    QByteArray bytes; // of the file
+    QStringList warnings;
+};
+
 // Reads and writes presets in both forms: JSON when the file's name ends in ".json", else binary.
 // A failure is a sentence for the user.
 class PresetFile
@@ -16,9 +21,8 @@ public:
 
     Result<LoadedPreset> read(const QString &path) const;
     Result<LoadedPreset> parse(const QByteArray &bytes) const; // JSON when they begin with a brace
-    // Gives the warnings of the export. The old file stays when the new one cannot be written whole
-    // or could not be opened again.
-    Result<QStringList> write(const QString &path, const PresetContent &preset) const;
+    // The old file stays when the new one cannot be written whole or could not be opened again.
+    Result<SavedPreset> write(const QString &path, const PresetContent &preset) const;
 
 private:
     Result<LoadedPreset> parseJson(const QByteArray &text) const;

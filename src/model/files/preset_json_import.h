@@ -16,6 +16,7 @@ struct LoadedPreset {
     // A line for each text that was too long, and for each pipe whose synthesizer the catalog does
     // not know; it is a pipe for any now.
     QStringList warnings;
+    QByteArray bytes{}; // of the file, when it was read from one
 };
 
 // Reads a preset that was written as JSON. Refuses anything but a whole, sound one that fits.
