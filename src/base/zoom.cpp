@@ -42,4 +42,4 @@ double dialogScale(const QWidget *widget)
 
 void setDpiCallback(std::function<double()> callback) { dpiCallback = std::move(callback); }
 
-double zoomedDpi(const QWidget *widget) { return screenScale(widget) * zoomPercent / 100; }
+double zoomedScale(const QWidget *widget) { return screenScale(widget) * zoomPercent / 100; }

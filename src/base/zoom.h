@@ -20,4 +20,4 @@ double screenScale(const QWidget *widget);
 double dialogScale(const QWidget *widget);
 void setDpiCallback(std::function<double()> callback); // the main window tells of its screen
 // The factor for lengths given in pixels; 1 at 96 DPI and 100 %.
-double zoomedDpi(const QWidget *widget = nullptr);
+double zoomedScale(const QWidget *widget = nullptr);

@@ -178,7 +178,7 @@ void PresetgardenBrowser::applySceneState(const QString &scene)
 
 void PresetgardenBrowser::onDpiChanged()
 {
-    setMinimumHeight(int(180 * zoomedDpi(this)));
+    setMinimumHeight(int(180 * zoomedScale(this)));
     layout()->setSpacing(style()->pixelMetric(QStyle::PM_DockWidgetSeparatorExtent, nullptr, this));
     m_search->setTextMargins(qRound(6 * screenScale(this)), 0, 0, 0);
     m_delegate->invalidateLayout();

@@ -75,7 +75,7 @@ const ItemLayout &PresetgardenItemDelegate::layoutItem(const QModelIndex &index,
         const bool isLast = uint(row) + 1 == index.data(Model::ROLE_TOTAL_ITEMS).toUInt();
         entry->second = makeItemLayout(index.data(Model::ROLE_PATCH).value<presetgarden::Patch>(),
                                        index.data(Model::ROLE_DESCRIPTION).toString(),
-                                       {width, zoomedDpi(&m_view), row == 0, isLast}, m_fonts);
+                                       {width, zoomedScale(&m_view), row == 0, isLast}, m_fonts);
     }
     return entry->second;
 }
@@ -130,7 +130,7 @@ void PresetgardenItemDelegate::paintItem(QPainter &painter, const QStyleOptionVi
     painter.fillRect(option.rect, colors.background);
     painter.translate(option.rect.topLeft());
     paintThumbnail(painter, index.data(Model::ROLE_THUMBNAIL).value<QPixmap>(), item.imageRect,
-                   6 * zoomedDpi(&m_view));
+                   6 * zoomedScale(&m_view));
 
     painter.setFont(m_fonts.title);
     paintText(painter, item.title, colors.text);

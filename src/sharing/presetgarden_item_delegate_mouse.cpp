@@ -89,7 +89,7 @@ void PresetgardenItemDelegate::startDrag(const QPersistentModelIndex &index)
         return;
     const QRectF image = layoutItem(index, m_view.viewport()->width()).imageRect;
     const QPoint grabbed = m_pressPosition - m_view.visualRect(index).topLeft();
-    const int offset = int(10 * zoomedDpi(&m_view));
+    const int offset = int(10 * zoomedScale(&m_view));
     QPixmap picture = index.data(Model::ROLE_THUMBNAIL).value<QPixmap>();
     picture.setDevicePixelRatio(picture.width() / image.width());
 

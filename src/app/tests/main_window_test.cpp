@@ -345,7 +345,7 @@ void MainWindowTest::remembersSettings()
         window.findChild<QAction *>("actionShowTooltips")->trigger();
     }
     const MainWindow window;
-    QCOMPARE(zoomedDpi() / logicalDpi() * 96, 1.5);
+    QCOMPARE(zoomedScale() / logicalDpi() * 96, 1.5);
     QVERIFY(!showTooltipsEnabled());
 }
 

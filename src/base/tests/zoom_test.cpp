@@ -15,13 +15,13 @@ void ZoomTest::scalesWithScreenAndZoom()
 {
     const QLabel widget;
     setDpiCallback([] { return 144.0; });
-    QCOMPARE(zoomedDpi(), 1.5);
-    QCOMPARE(zoomedDpi(&widget), widget.logicalDpiX() / 96.0); // its own, not the callback's
+    QCOMPARE(zoomedScale(), 1.5);
+    QCOMPARE(zoomedScale(&widget), widget.logicalDpiX() / 96.0); // its own, not the callback's
 
     setEditorZoom(50);
-    QCOMPARE(zoomedDpi(), 0.75);
+    QCOMPARE(zoomedScale(), 0.75);
     setEditorZoom(110);
-    QCOMPARE(zoomedDpi(), 1.5);
+    QCOMPARE(zoomedScale(), 1.5);
     QCOMPARE(logicalDpi(), 144.0);
 }
 

@@ -20,8 +20,8 @@ constexpr double cornerRadius = 7, frameWidth = 2, space = 6;
 // `outset` from the card's edge to the middle of the line.
 void paintFrame(QPainter &painter, const QRectF &card, double outset, const QPen &pen)
 {
-    const double distance = outset * zoomedDpi();
-    const double radius = cornerRadius * zoomedDpi() + distance;
+    const double distance = outset * zoomedScale();
+    const double radius = cornerRadius * zoomedScale() + distance;
     painter.setPen(pen);
     painter.setBrush(Qt::NoBrush);
     painter.drawRoundedRect(card.adjusted(-distance, -distance, distance, distance), radius,
@@ -34,7 +34,7 @@ void paintSelection(QPainter &painter, const QStyleOptionViewItem &option, const
     const bool isSelected = option.state & QStyle::State_Selected;
     if (isSelected || isCurrent)
         paintFrame(painter, card, frameWidth / 2,
-                   QPen(option.palette.color(QPalette::Text), frameWidth * zoomedDpi(),
+                   QPen(option.palette.color(QPalette::Text), frameWidth * zoomedScale(),
                         isSelected ? Qt::SolidLine : Qt::DashLine));
 }
 
@@ -47,13 +47,13 @@ bool isCurrent(const QStyleOptionViewItem &option, const QModelIndex &index)
 
 QRect cardIn(const QRect &cell)
 {
-    return {cell.topLeft() + (QPointF(space, space) * zoomedDpi()).toPoint(), pipePictureSize()};
+    return {cell.topLeft() + (QPointF(space, space) * zoomedScale()).toPoint(), pipePictureSize()};
 }
 
 void paintPipe(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index,
                const IPipeContext &context)
 {
-    const double scale = zoomedDpi();
+    const double scale = zoomedScale();
     const QRect card = cardIn(option.rect);
     paintSelection(painter, option, card, isCurrent(option, index));
 
@@ -79,7 +79,7 @@ void paintPipe(QPainter &painter, const QStyleOptionViewItem &option, const QMod
 void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
 {
     constexpr double gap = 3, margin = 6, fontSize = 12;
-    const double scale = zoomedDpi();
+    const double scale = zoomedScale();
     const QRectF around =
         QRectF(option.rect).adjusted(gap * scale, gap * scale, -gap * scale, -gap * scale);
     paintSelection(painter, option, around, option.state & QStyle::State_HasFocus);
@@ -102,7 +102,7 @@ void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const Q
 void paintLastRow(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
 {
     constexpr double fontSize = 10;
-    const double scale = zoomedDpi();
+    const double scale = zoomedScale();
     const QRect card = cardIn(option.rect);
     const bool isNext = isCurrent(option, index);
     const QColor color =
@@ -131,7 +131,7 @@ void paintLastRow(QPainter &painter, const QStyleOptionViewItem &option, const Q
 // What is painted beside the cell would stay when the cell is painted anew.
 QSize PipeDelegate::cellSize()
 {
-    const int around = qRound(space * zoomedDpi()) + qCeil(frameWidth * zoomedDpi());
+    const int around = qRound(space * zoomedScale()) + qCeil(frameWidth * zoomedScale());
     return pipePictureSize() + QSize(around, around);
 }
 

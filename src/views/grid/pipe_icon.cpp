@@ -166,7 +166,7 @@ QPixmap cachedPicture(const QString &name, const QSize &size, double devicePixel
 
 } // namespace
 
-QSize pipePictureSize() { return (QSizeF(cardSize) * zoomedDpi()).toSize(); }
+QSize pipePictureSize() { return (QSizeF(cardSize) * zoomedScale()).toSize(); }
 
 QPixmap pipePicture(const pipe_t &pipe, const QString &label, double devicePixelRatio)
 {

@@ -114,7 +114,7 @@ void PipelineView::arrange()
     if (!m_document)
         return;
     const MidiPipelineTableModel &table = m_document->table();
-    const int commentHeight = qRound(24 * zoomedDpi());
+    const int commentHeight = qRound(24 * zoomedScale());
     const QSize cellSize = PipeDelegate::cellSize();
     int longest = 0;
     for (const MidiPipelineTableModel::Row &row : table.rows())

@@ -152,7 +152,7 @@ void PipelineView::endDragOver()
 QRect PipelineView::dropBar(const QDropEvent &event, const QModelIndex &target) const
 {
     const QMimeData &data = *event.mimeData();
-    const int row = target.row(), width = qRound(4 * zoomedDpi());
+    const int row = target.row(), width = qRound(4 * zoomedScale());
     const QRect place = visualRect(target);
     if (drag::isSharedPreset(data))
         return {0, place.top(), viewport()->width(), width};

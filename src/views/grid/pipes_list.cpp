@@ -34,7 +34,7 @@ void PipesList::addHeading(const QString &text)
 void PipesList::onDpiChanged()
 {
     constexpr double signScale = 0.8;
-    const double scale = signScale * zoomedDpi();
+    const double scale = signScale * zoomedScale();
     if (iconSize() == pipeSignSize(scale) && m_signPixelRatio == devicePixelRatioF())
         return;
     m_signPixelRatio = devicePixelRatioF();

@@ -155,7 +155,7 @@ void EventMonitor::clear()
 void EventMonitor::onDpiChanged()
 {
     m_bpm->setMinimumWidth(m_view->fontMetrics().horizontalAdvance("120.0"));
-    const int spacing = static_cast<int>(4 * zoomedDpi(this));
+    const int spacing = static_cast<int>(4 * zoomedScale(this));
     layout()->setSpacing(spacing);
     m_bar->setContentsMargins(spacing, spacing, spacing, 0);
     m_view->verticalHeader()->setDefaultSectionSize(m_view->fontMetrics().height() + spacing);
