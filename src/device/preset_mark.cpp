@@ -115,15 +115,18 @@ bool PresetMark::namesOtherSlot()
 // no reason to end the link.
 QByteArray PresetMark::read()
 {
+    using enum ZentrixSync::Manner;
     const auto reply = m_sync.transact(request::readBlock(BoxComValue::Comments, place),
-                                       ZentrixSync::usualWait, false, !m_isHeld);
+                                       ZentrixSync::usualWait, m_isHeld ? Usual : MayBeRefused);
     return reply && reply->data.size() == 2 * numberSize ? reply->data : QByteArray();
 }
 
 bool PresetMark::send(int offset, const QByteArray &bytes)
 {
     const BoxComMessage request = request::writeBlock(BoxComValue::Comments, place + offset, bytes);
-    return m_sync.transact(request, ZentrixSync::usualWait, false, !m_isHeld).has_value();
+    using enum ZentrixSync::Manner;
+    return m_sync.transact(request, ZentrixSync::usualWait, m_isHeld ? Usual : MayBeRefused)
+        .has_value();
 }
 
 void PresetMark::replaceOlder(const QByteArray &number)

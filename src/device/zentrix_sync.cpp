@@ -51,13 +51,13 @@ void ZentrixSync::setStatus(Status status)
 }
 
 std::optional<BoxCom::Reply> ZentrixSync::transact(const BoxComMessage &request, int milliseconds,
-                                                   bool handlesEvents, bool mayBeRefused)
+                                                   Manner manner)
 {
     if (m_isWaiting)
         return {};
     int errorCode = noAnswer;
     for (int i = 0; i < attempts && isLinkOpen(); ++i) {
-        const auto reply = waitForReply(m_protocol.send(request), milliseconds, handlesEvents);
+        const auto reply = waitForReply(m_protocol.send(request), milliseconds, manner);
         if (reply && reply->opcode == opcodeOfReply(request.opcode)) {
             m_device.keepReply(*reply);
             return reply;
@@ -68,11 +68,11 @@ std::optional<BoxCom::Reply> ZentrixSync::transact(const BoxComMessage &request,
             break;
         const CommHandle &output = m_transport.output();
         output.api->resync(output.port);
-        waitForReply(m_protocol.send(request::sequenceSync()), milliseconds, handlesEvents);
+        waitForReply(m_protocol.send(request::sequenceSync()), milliseconds, manner);
     }
     // The link may have been closed already, by an event that was handled during the wait.
     const bool isRefused = errorCode == static_cast<int>(request.opcode);
-    if (isLinkOpen() && !(isRefused && mayBeRefused)) {
+    if (isLinkOpen() && !(isRefused && manner == Manner::MayBeRefused)) {
         disconnectPorts();
         syncError(errorCode);
     }
@@ -80,9 +80,9 @@ std::optional<BoxCom::Reply> ZentrixSync::transact(const BoxComMessage &request,
 }
 
 std::optional<BoxCom::Reply> ZentrixSync::waitForReply(quint8 sequence, int milliseconds,
-                                                       bool handlesEvents)
+                                                       Manner manner)
 {
-    if (!handlesEvents)
+    if (manner != Manner::HandlesEvents)
         return m_protocol.await(sequence, milliseconds);
     constexpr int longestStandstill = 10;
     const QScopedValueRollback waiting(m_isWaiting, true);

@@ -177,14 +177,18 @@ private:
     static constexpr int usualWait = 1000, longWait = 4000;
     static constexpr int pingInterval = 1000, monitorInterval = 150;
 
-    // The reply to the request, after up to three attempts. Nothing: the link has ended, or another
-    // request is waiting. When `handlesEvents` is set, the window stays alive meanwhile. When
-    // `mayBeRefused` is set, only silence ends the link.
+    enum class Manner {
+        Usual,
+        HandlesEvents, // The window stays alive during the wait.
+        MayBeRefused   // Only silence ends the link.
+    };
+
+    // The reply to the request, after up to three attempts. Nothing: the link has ended, the device
+    // has refused what it may refuse, or another request is waiting.
     std::optional<BoxCom::Reply> transact(const BoxComMessage &request,
-                                          int milliseconds = usualWait, bool handlesEvents = false,
-                                          bool mayBeRefused = false);
-    std::optional<BoxCom::Reply> waitForReply(quint8 sequence, int milliseconds,
-                                              bool handlesEvents);
+                                          int milliseconds = usualWait,
+                                          Manner manner = Manner::Usual);
+    std::optional<BoxCom::Reply> waitForReply(quint8 sequence, int milliseconds, Manner manner);
     // Reading and writing both keep the value in device().
     std::optional<quint32> readValue(BoxComValue id, int milliseconds = usualWait);
     bool writeValue(BoxComValue id, quint32 value, int milliseconds = usualWait);

@@ -84,7 +84,7 @@ private:
     bool ask(int stage, const BoxComMessage &request)
     {
         m_sync.m_flash.stage = stage;
-        return !m_sync.m_isCancelled && m_sync.transact(request, usualWait, true);
+        return !m_sync.m_isCancelled && m_sync.transact(request, usualWait, Manner::HandlesEvents);
     }
 
     bool reconnect()
@@ -126,7 +126,7 @@ bool ZentrixSync::eraseFirmware()
     // Asking again would start it anew.
     const quint8 sequence = m_protocol.send(request::firmwareErase());
     for (int waited = 1; waited <= waits && !m_isCancelled && m_transport.isAlive(); ++waited) {
-        if (const auto reply = waitForReply(sequence, waitTime, true))
+        if (const auto reply = waitForReply(sequence, waitTime, Manner::HandlesEvents))
             return !reply->isError();
         emit progressChanged(waited);
     }
