@@ -5,6 +5,8 @@
 #include "model/i_live_device_info.h"
 #include "model/i_sync.h"
 
+#include <set>
+
 struct DeviceSettings {
     BoxComButtonMode buttonMode{};
     quint8 buttonMask = 0;
@@ -28,6 +30,7 @@ struct ZentrixDump {
 
     bool valid = false;
     std::vector<Preset> presets;
+    std::set<int> damagedPresets; // that an export has left out
     std::vector<Microtuning> microtunings;
     DeviceSettings settings;
     QString deviceName;

@@ -76,6 +76,8 @@ ZentrixDump ZentrixSync::exportDump()
     for (int slot = 0; slot < m_device.presetCount && !m_isCancelled; ++slot) {
         ZentrixDump::Preset &preset = dump.presets.emplace_back();
         preset.pipes = download(slot).value_or(nullptr);
+        if (!preset.pipes && holdsPreset(slot))
+            dump.damagedPresets.insert(slot);
         preset.name = presetName(slot);
         downloadPresetPortNames(preset.portNames, slot);
         preset.annotations = downloadAnnotations(slot);

@@ -31,10 +31,18 @@ public:
 Result<> exportDeviceData(ZentrixSync &sync, const QString &path, QWidget *parent)
 {
     const TransferProgress progress(sync, QObject::tr("Reading device memory..."), parent);
-    if (saveDeviceData(path, sync.exportDump()))
+    const ZentrixDump dump = sync.exportDump();
+    if (!saveDeviceData(path, dump))
+        return failed(
+            QObject::tr("Failed exporting device data to %1!").arg(QDir::toNativeSeparators(path)));
+    if (dump.damagedPresets.empty())
         return {};
-    return failed(
-        QObject::tr("Failed exporting device data to %1!").arg(QDir::toNativeSeparators(path)));
+    QStringList presets;
+    for (const int slot : dump.damagedPresets)
+        presets << QString::number(slot + 1);
+    return failed(QObject::tr("The device data was exported without these presets, which are "
+                              "damaged: %1")
+                      .arg(presets.join(", ")));
 }
 
 Result<ZentrixDump> readDeviceDataFile(const QString &path)
