@@ -7,131 +7,143 @@
 
 namespace {
 
-constexpr int numberSize = 4, place = annotationBlockCapacity - 2 * numberSize;
+// The slot stands behind the sign.
+constexpr char sign[] = "ZXS";
+constexpr int slotOffset = 3, first = 4, second = 8, numberSize = 4, markSize = 12;
+constexpr int place = annotationBlockCapacity - markSize;
 
-QByteArray bytesOf(quint32 number)
+// No byte is 0xFF, which could end a comment.
+QByteArray anyNumber()
 {
     QByteArray bytes(numberSize, '\0');
-    qToBigEndian(number, bytes.data());
+    qToBigEndian(QRandomGenerator::global()->generate() & 0x7F7F7F7F, bytes.data());
     return bytes;
 }
 
-// Only random numbers have the highest bit. No byte is 0xFF, which could end a comment.
-QByteArray anyNumber()
-{
-    return bytesOf((QRandomGenerator::global()->generate() & 0x3F7F7F7F) | 0x80000000);
-}
-constexpr quint32 slotSign = 0x5A585300;
-QByteArray numberOf(int slot) { return bytesOf(slotSign | slot); }
+QByteArray numberAt(int offset, const QByteArray &mark) { return mark.mid(offset, numberSize); }
+bool isInEdit(const QByteArray &mark) { return numberAt(first, mark) != numberAt(second, mark); }
 
 } // namespace
 
 bool PresetMark::write(int slot, const std::vector<BoxComMessage> &clearing)
 {
     constexpr int attempts = 3; // A preset may be loaded in the middle of one.
-    m_isHeld = false;
-    m_isKept &= m_sync.hasCapability(ISync::Comments);
-    for (int i = 0; i < attempts && m_isKept && !m_isHeld; ++i) {
-        m_numbers = {anyNumber(), numberOf(slot)};
-        m_newer = 0;
-        m_isHeld = send(0, bytes()) && m_sync.transactAll(clearing, ZentrixSync::usualWait) &&
-                   read() == bytes();
+    if (!m_sync.hasCapability(ISync::Comments))
+        distrust();
+    for (int i = 0; i < attempts && m_state != State::Lost; ++i) {
+        m_state = State::Missing;
+        const QByteArray number = anyNumber();
+        m_bytes = sign + QByteArray(1, static_cast<char>(slot)) + number +
+                  (clearing.empty() ? number : anyNumber());
+        if (send(0, m_bytes) && m_sync.transactAll(clearing, ZentrixSync::usualWait) &&
+            read() == m_bytes) {
+            m_state = State::Held;
+            return true;
+        }
     }
-    m_isKept = m_isHeld;
-    return m_isHeld || m_sync.transactAll(clearing, ZentrixSync::usualWait);
+    distrust();
+    return m_sync.transactAll(clearing, ZentrixSync::usualWait);
 }
 
-void PresetMark::nameSlot(int slot)
-{
-    if (m_isHeld && m_numbers[1 - m_newer] != numberOf(slot))
-        replaceOlder(numberOf(slot));
-}
+void PresetMark::nameSlot(int slot) { replace(slotOffset, QByteArray(1, static_cast<char>(slot))); }
 
-bool PresetMark::renew()
+bool PresetMark::beginEdit()
 {
-    if (!m_isHeld)
+    if (m_state != State::Held)
         return !hasGone();
-    // When MIDI is blocked for this edit, the poll that did it has just asked, for its first part.
-    const bool isSeen = m_sync.device().midiControlBlocked && !m_sync.m_hasSentEdits;
-    if (!isSeen && read() != bytes())
+    // When MIDI is blocked for this edit, the poll that did it has just looked.
+    const bool isFirstPart = !isInEdit(m_bytes);
+    const bool isSeen = m_sync.device().midiControlBlocked && isFirstPart;
+    if (!isSeen && read() != m_bytes)
         return false;
-    replaceOlder(anyNumber());
-    m_newer = 1 - m_newer;
+    if (isFirstPart)
+        replace(first, anyNumber());
     return true;
 }
+
+void PresetMark::endEdit() { replace(second, numberAt(first, m_bytes)); }
 
 bool PresetMark::hasGone()
 {
     const DeviceState &device = m_sync.device();
     const quint8 slot = device.currentPreset;
-    const bool wasModified = device.modified && !m_isHeld;
+    const bool isHeld = m_state == State::Held, wasModified = device.modified && !isHeld;
+    // An edit needs to know no more. The next poll looks whether a copy in another slot is played.
+    if (isHeld && device.midiControlBlocked && !m_sync.isBusy())
+        return read() != m_bytes;
     if (!m_sync.readValue(BoxComValue::CurrentPreset) ||
         (wasModified && !m_sync.readValue(BoxComValue::Modified)))
         return true;
     return device.currentPreset != slot || (wasModified && !device.modified) ||
-           (m_isHeld && read() != bytes());
+           (isHeld && read() != m_bytes);
 }
 
 void PresetMark::followComments(int blockSize)
 {
     const bool wasModified = m_sync.device().modified; // until a load clears that value
     if (blockSize > place) {
-        m_isHeld = false;
-    } else if (!m_isHeld) {
+        forget();
+    } else if (m_state != State::Held) {
         write(m_sync.device().currentPreset);
         // The new mark would hide a load that came before it, so it passes for gone.
-        if (m_isHeld && wasModified && m_sync.readValue(BoxComValue::Modified) == 0u)
-            m_numbers[0] = anyNumber();
-    } else if (read() == QByteArray(2 * numberSize, '\0') &&
+        if (m_state == State::Held && wasModified && m_sync.readValue(BoxComValue::Modified) == 0u)
+            m_bytes.replace(first, numberSize, anyNumber());
+    } else if (read() == QByteArray(markSize, '\0') &&
                m_sync.readValue(BoxComValue::Modified).value_or(0) != 0) {
-        send(0, bytes()); // Firmware has emptied the rest of the block.
+        send(0, m_bytes); // Firmware has emptied the rest of the block.
     }
 }
 
 void PresetMark::checkCopy(int slot)
 {
-    if (!std::exchange(m_isHeld, false))
+    if (m_state != State::Held)
         return;
+    m_state = State::Missing; // The device may refuse to read an empty preset.
     const ZentrixSync::PresetContextResetter context(m_sync, slot);
-    const QByteArray copy = read(); // which the device may refuse, for an empty preset
-    m_isHeld = m_isKept = copy.isEmpty() || copy == bytes();
+    const QByteArray copy = read();
+    m_state = copy.isEmpty() || copy == m_bytes ? State::Held : State::Lost;
 }
 
-bool PresetMark::namesOtherSlot()
+bool PresetMark::isOfPart()
 {
     if (!m_sync.hasCapability(ISync::Comments))
         return false;
     const ZentrixSync::PresetContextResetter context(m_sync, activePreset);
     const QByteArray found = read();
-    for (int i = 0; i < found.size(); i += numberSize) {
-        const auto number = qFromBigEndian<quint32>(found.constData() + i);
-        if ((number & ~0xFFu) == slotSign)
-            return m_sync.readValue(BoxComValue::CurrentPreset) != (number & 0xFF);
-    }
-    return false;
+    return found.startsWith(sign) &&
+           (isInEdit(found) ||
+            m_sync.readValue(BoxComValue::CurrentPreset) != static_cast<quint8>(found[slotOffset]));
 }
 
-// Nothing but the whole mark. Firmware that has never kept one may refuse these requests, which is
-// no reason to end the link.
-QByteArray PresetMark::read()
+void PresetMark::forget()
+{
+    if (m_state == State::Held)
+        m_state = State::Missing;
+}
+
+// Firmware that has never kept a mark may refuse this, which is no reason to end the link.
+std::optional<BoxCom::Reply> PresetMark::ask(const BoxComMessage &request)
 {
     using enum ZentrixSync::Manner;
-    const auto reply = m_sync.transact(request::readBlock(BoxComValue::Comments, place),
-                                       ZentrixSync::usualWait, m_isHeld ? Usual : MayBeRefused);
-    return reply && reply->data.size() == 2 * numberSize ? reply->data : QByteArray();
+    return m_sync.transact(request, ZentrixSync::usualWait,
+                           m_state == State::Held ? Usual : MayBeRefused);
+}
+
+QByteArray PresetMark::read()
+{
+    const auto reply = ask(request::readBlock(BoxComValue::Comments, place));
+    return reply && reply->data.size() == markSize ? reply->data : QByteArray();
 }
 
 bool PresetMark::send(int offset, const QByteArray &bytes)
 {
-    const BoxComMessage request = request::writeBlock(BoxComValue::Comments, place + offset, bytes);
-    using enum ZentrixSync::Manner;
-    return m_sync.transact(request, ZentrixSync::usualWait, m_isHeld ? Usual : MayBeRefused)
-        .has_value();
+    return ask(request::writeBlock(BoxComValue::Comments, place + offset, bytes)).has_value();
 }
 
-void PresetMark::replaceOlder(const QByteArray &number)
+void PresetMark::replace(int offset, const QByteArray &bytes)
 {
-    const int older = 1 - m_newer;
-    m_numbers[older] = number;
-    send(older * numberSize, number);
+    if (m_state != State::Held || m_bytes.mid(offset, bytes.size()) == bytes)
+        return;
+    m_bytes.replace(offset, bytes.size(), bytes);
+    send(offset, bytes);
 }

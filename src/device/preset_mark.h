@@ -1,47 +1,52 @@
 #pragma once
 
-#include "device/box_com_message.h"
-
-#include <array>
+#include "device/box_com.h"
 
 class ZentrixSync;
 
-// Tells whether the device has loaded a preset since the editor knew what it plays. A loaded preset
-// brings its own comments, and behind these, in the last bytes of their block, the editor keeps two
-// numbers. Each edit replaces the older one first, so that no stored copy has both. One number may
-// name the slot that the preset is meant for, in place of being random.
+// Tells whether the device has loaded a preset since the editor knew what it plays, and whether a
+// lost link has left only a part of an edit there.
 //
-// Firmware before 1.16 has no comments, they may fill the block, and some firmware may not keep
-// what is behind them. Then the slot's number and the value Modified tell: a load clears that
-// value. So does a store at the device, which then passes for a load.
+// A loaded preset brings its own comments. Behind these, in the last bytes of their block, the
+// editor keeps the slot that the preset is meant for, and a random number twice. An edit renews the
+// first of the two when it begins and the second when it ends, so that no stored copy has both.
+//
+//  state   | what tells of a load | until
+//  Held    | the mark             | comments fill its place
+//  Missing | the value Modified   | comments leave its place
+//  Lost    | the value Modified   | the link ends
+//
+// It is lost when the firmware has no comments (before 1.16), or keeps nothing behind them. A load
+// clears the value Modified. So does a store at the device, which then passes for a load.
 class PresetMark
 {
 public:
-    static constexpr int noSlot = 254; // An incomplete preset is meant for none.
-
     explicit PresetMark(ZentrixSync &sync) : m_sync(sync) {}
     Q_DISABLE_COPY_MOVE(PresetMark)
 
-    // Two new numbers. The requests that empty the preset may also take the mark away.
+    void reset() { m_state = State::Missing; }
+    // A new mark. Requests that empty the preset go with it, for they may take it away. Then the
+    // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
-    void nameSlot(int slot);            // in place of the older number
-    bool renew();                       // before an edit; false: the mark has gone
+    void nameSlot(int slot);
+    bool beginEdit();                   // or the next part of it; false: the mark has gone
+    void endEdit();                     // The preset is whole again.
     bool hasGone();                     // also when the device does not answer
     void followComments(int blockSize); // that the editor has just written, or read
     void checkCopy(int slot);           // that the device has just stored
-    bool namesOtherSlot();              // than the active one
-    void forget() { m_isHeld = false; }
-    void setKept(bool isKept) { m_isHeld &= m_isKept = isKept; } // by the firmware
+    bool isOfPart();                    // or of a preset for another slot than the active one
+    void forget();
+    void distrust() { m_state = State::Lost; }
 
 private:
-    QByteArray bytes() const { return m_numbers[0] + m_numbers[1]; }
-    QByteArray read();
+    enum class State { Held, Missing, Lost };
+
+    std::optional<BoxCom::Reply> ask(const BoxComMessage &request);
+    QByteArray read(); // nothing but a whole one
     bool send(int offset, const QByteArray &bytes);
-    void replaceOlder(const QByteArray &number);
+    void replace(int offset, const QByteArray &bytes);
 
     ZentrixSync &m_sync;
-    std::array<QByteArray, 2> m_numbers;
-    int m_newer = 0;
-    bool m_isHeld = false;
-    bool m_isKept = true;
+    State m_state = State::Missing;
+    QByteArray m_bytes;
 };

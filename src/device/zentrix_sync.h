@@ -119,8 +119,8 @@ public:
     // Polling and MIDI learn: zentrix_sync_monitor.cpp
     // Borrowed for as long as the link is in step.
     void setOpenPipes(const MidiPipes &pipes) { m_openPipes = &pipes; }
-    void markPreset(); // that the device plays, before the editor reads it
-    void distrustMark() { m_mark.setKept(false); } // until the link ends
+    void markPreset();                         // that the device plays, before the editor reads it
+    void distrustMark() { m_mark.distrust(); } // until the link ends
     // The device goes on playing what a file or another slot holds. Whoever connects next must not
     // take that for the preset of the active slot.
     void playForeignPreset();
@@ -202,7 +202,8 @@ private:
     std::optional<quint32> findChanges();
     std::optional<QByteArray> readChangedPipes();
     bool fetchProbes(int reads);
-    bool beginEdit(); // false: the device has left the open preset
+    bool beginEdit(); // or the next part of it; false: the device has left the open preset
+    void endEdit();
     void reportOtherPreset();
 
     ConnectResult::Code shakeHands(ConnectResult &result);
@@ -212,7 +213,7 @@ private:
     bool clearLeftovers();
     bool readMicrotunings();
     bool releaseHolds();
-    bool playWholePreset();
+    bool playWholePreset(bool isPart);
     bool greetBootloader();
 
     std::optional<QByteArray> readPresetBytes(int preset, int maximum, BoxComValue block,
@@ -220,7 +221,7 @@ private:
     std::optional<QByteArray> readInPieces(BoxComValue id, int length);
     bool holdsPreset(int slot); // false also when the device does not answer
     Upload writePreset(const PresetContent &preset, int slot);
-    Upload writePipes(const HeapPipes &preset);
+    Upload writePipes(const HeapPipes &preset, int slot);
     bool readPortNames(BoxComValue id, PortNames &names);
     bool writePortNames(const PortNames &names);
     Result<void, int> readPreset(HeapPipes &pipes, int preset);

@@ -1,7 +1,5 @@
 #include "device/zentrix_sync.h"
 
-#include "engine/midi_pipeline.h"
-
 namespace {
 
 constexpr quint32 editorRevision = 6; // of the data formats
@@ -35,8 +33,7 @@ ZentrixSync::connectPorts(ConnectPurpose purpose, const CommHandle &input, const
     }
     m_purpose = purpose;
     m_device = {};
-    m_mark.setKept(true);
-    m_mark.forget();
+    m_mark.reset();
     m_transport.bind(input, output);
 
     ConnectResult result;
@@ -116,26 +113,20 @@ ZentrixSync::ConnectResult::Code ZentrixSync::greetApplication()
         if (since <= m_device.firmwareVersion)
             m_device.capabilities |= capabilities;
     }
+    const bool wasWriting = m_device.batchState == batch_state::writing; // a part of a preset
     const bool isReady = chooseProbeFormat() &&
                          transact(request::readBytes(BoxComValue::CustomButtonMessage)) &&
                          clearLeftovers() && readMicrotunings() && resetProbes() &&
-                         releaseHolds() && playWholePreset();
+                         releaseHolds() && playWholePreset(wasWriting);
     return isReady ? ConnectResult::Connected : ConnectResult::Failed;
 }
 
 // What another program, or a lost link, left unfinished on the device.
 bool ZentrixSync::clearLeftovers()
 {
-    if (m_device.batchState != batch_state::idle) {
-        if (!writeValue(BoxComValue::BatchState, batch_state::idle) ||
-            !readValue(BoxComValue::PresetError))
-            return false;
-        // The device also plays parts of an edit that no editor can read.
-        HeapPipes pipes(m_device.pipeCapacity, m_device.mappingCapacity);
-        m_isCancelled = false;
-        if (m_purpose == ConnectPurpose::Editor && !readPreset(pipes, activePreset))
-            m_device.presetError = MidiPipeline::InputInvalid;
-    }
+    if (m_device.batchState != batch_state::idle &&
+        !writeValue(BoxComValue::BatchState, batch_state::idle))
+        return false;
     return m_device.pendingMicrotuning == noMicrotuning ||
            (transact(request::writeTuning(0, 0, 0), longWait) &&
             writeValue(BoxComValue::PendingMicrotuning, noPendingMicrotuning, longWait));
@@ -150,9 +141,9 @@ bool ZentrixSync::releaseHolds()
 }
 
 // A lost link may have left a part of a preset, which must not pass for what the slot holds.
-bool ZentrixSync::playWholePreset()
+bool ZentrixSync::playWholePreset(bool isPart)
 {
-    const bool isPart = m_device.presetError != 0 || m_mark.namesOtherSlot();
+    isPart = isPart || m_device.presetError != 0 || m_mark.isOfPart();
     if (isPart && (!transact(request::loadPreset(m_device.currentPreset)) ||
                    !readDeviceValues(DeviceValue::InApplication)))
         return false;

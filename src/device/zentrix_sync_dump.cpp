@@ -132,7 +132,7 @@ std::set<int> ZentrixSync::restorePresets(const ZentrixDump &dump)
     }
     // Whoever has pressed the device's Store button meanwhile has a part of another preset there.
     const int active = m_device.currentPreset;
-    if (loadDevice(active) && m_mark.namesOtherSlot() && !restorePreset(dump, active))
+    if (loadDevice(active) && m_mark.isOfPart() && !restorePreset(dump, active))
         failures.insert(active);
     return failures;
 }

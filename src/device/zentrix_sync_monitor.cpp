@@ -116,7 +116,7 @@ bool ZentrixSync::beginEdit()
         return true;
     const bool wasModified = m_device.modified;
     setModified(true); // first: a part of an edit must not pass for what the slot holds
-    if (!m_mark.renew() && isLinkOpen()) {
+    if (!m_mark.beginEdit() && isLinkOpen()) {
         if (!wasModified)
             setModified(false); // The loaded preset is as its slot holds it.
         reportOtherPreset();
@@ -124,6 +124,13 @@ bool ZentrixSync::beginEdit()
     }
     m_hasSentEdits = true;
     return true;
+}
+
+void ZentrixSync::endEdit()
+{
+    // While MIDI is blocked, other parts of the edit may follow.
+    if (m_status == Status::InStep && !isBusy() && !m_device.midiControlBlocked)
+        m_mark.endEdit();
 }
 
 void ZentrixSync::reportOtherPreset()
@@ -176,8 +183,10 @@ quint32 ZentrixSync::blockMidiControl()
 
 void ZentrixSync::unblockMidiControl()
 {
-    if (isConnected() && writeValue(BoxComValue::MidiControlBlock, 0))
-        resumeMonitor();
+    if (!isConnected() || !writeValue(BoxComValue::MidiControlBlock, 0))
+        return;
+    endEdit();
+    resumeMonitor();
 }
 
 std::optional<midi_event_t> ZentrixSync::sniffMidiEvent()

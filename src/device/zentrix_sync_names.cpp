@@ -41,6 +41,7 @@ bool ZentrixSync::setPortName(PortDir direction, port_t port, const QString &nam
     if (!transact(request::writeBlock(BoxComValue::PresetPortNames, block, name.toUtf8())))
         return false;
     m_device.presetPortNames.of(direction, port) = name;
+    endEdit();
     return true;
 }
 
@@ -123,6 +124,7 @@ bool ZentrixSync::setAnnotations(const Annotations &comments)
         return false;
     m_device.annotations = comments;
     m_mark.followComments(block.size());
+    endEdit();
     return true;
 }
 

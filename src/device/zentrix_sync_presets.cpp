@@ -230,27 +230,26 @@ ZentrixSync::Upload ZentrixSync::sendPreset(const PresetContent &preset, int slo
 
 ZentrixSync::Upload ZentrixSync::writePreset(const PresetContent &preset, int slot)
 {
-    Upload sent = writePipes(preset.store);
+    Upload sent = writePipes(preset.store, slot);
     if (sent && !writePortNames(preset.portNames[PresetNames]))
         sent = failed<int>(TextsNotWritten);
     bool hasGone = m_mark.hasGone(); // The comments may take its place.
     if (sent && !hasGone) {
         if (!setAnnotations(preset.comments))
             return failed<int>(TextsNotWritten);
-        m_mark.nameSlot(slot);
+        m_mark.endEdit();
         hasGone = m_mark.hasGone();
     }
     return hasGone && isLinkOpen() ? failed(otherPresetLoaded) : sent;
 }
 
-ZentrixSync::Upload ZentrixSync::writePipes(const HeapPipes &preset)
+ZentrixSync::Upload ZentrixSync::writePipes(const HeapPipes &preset, int slot)
 {
     // The first of these requests empties all places for pipes.
     const std::vector clearing{request::writePipe(0, {}), request::clearMappings()};
     // Without a mark, the value Modified tells of a load, which clears it.
     const bool isWritten = writeValue(BoxComValue::BatchState, batch_state::writing) &&
-                           m_mark.write(PresetMark::noSlot, clearing) &&
-                           writeValue(BoxComValue::Modified, 1) &&
+                           m_mark.write(slot, clearing) && writeValue(BoxComValue::Modified, 1) &&
                            PresetWriter(*this, preset).write();
     if (!writeValue(BoxComValue::BatchState, batch_state::idle))
         return failed<int>(EndNotWritten);

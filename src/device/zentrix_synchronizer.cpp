@@ -72,13 +72,14 @@ void ZentrixSynchronizer::sendChanges()
     const std::vector<Change> changes = std::exchange(m_changes, {});
     if (!changes.empty() && !m_sync.beginEdit())
         return;
-    if (const std::optional<Step> step = failedStep(changes)) {
-        // A preset that was loaded in the middle has got the rest of the edit.
-        if (*step == UnsoundPreset && m_sync.noticesPresetSwitch())
-            return;
-        m_sync.disconnectPorts();
-        m_sync.syncError(*step);
-    }
+    const std::optional<Step> step = failedStep(changes);
+    if (!step)
+        return m_sync.endEdit();
+    // A preset that was loaded in the middle has got the rest of the edit.
+    if (*step == UnsoundPreset && m_sync.noticesPresetSwitch())
+        return;
+    m_sync.disconnectPorts();
+    m_sync.syncError(*step);
 }
 
 std::optional<ZentrixSynchronizer::Step>

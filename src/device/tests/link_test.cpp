@@ -175,7 +175,7 @@ void LinkTest::writesInTheOrderThatTheDeviceKnows()
         if (request.opcode == Opcode::WriteValue || request.opcode == Opcode::WriteBytes)
             written << std::get<0>(request.read<quint16>());
     }
-    QCOMPARE(written, (QList{58, 12, 44, 12, 12, 50, 60, 38, 44, 34, 44}));
+    QCOMPARE(written, (QList{58, 12, 50, 60, 38, 44, 34}));
 }
 
 void LinkTest::findsDeviceInBootloader()

@@ -60,6 +60,7 @@ private slots:
     void writesNothingIntoOtherPreset_data();
     void writesNothingIntoOtherPreset();
     void keepsLinkWhenLoadCutsEditInTwo();
+    void keepsWholeEditsAfterLostLink();
     void tellsOfSwitchOnce();
     void noticesSwitchWhileCatchingUp();
     void findsKnobTurnOfLostAnswer();
@@ -185,6 +186,19 @@ void PresetSwitchTest::keepsLinkWhenLoadCutsEditInTwo()
     QCOMPARE(difference(preset.onDevice(), stored), "");
 }
 
+void PresetSwitchTest::keepsWholeEditsAfterLostLink()
+{
+    PlayedPreset preset;
+    QVERIFY(preset.prepare());
+    preset.addPipeBehindTranspose();
+    preset.zentrix.device.unplug();
+    preset.sync.blockMidiControl();
+    QCOMPARE(preset.sync.status(), Status::Disconnected);
+    preset.zentrix.device.plug();
+    QVERIFY(preset.zentrix.connect());
+    QCOMPARE(preset.difference(), "");
+}
+
 // What was being typed meanwhile would be refused, if the edit found the same switch again.
 void PresetSwitchTest::tellsOfSwitchOnce()
 {
@@ -212,6 +226,7 @@ void PresetSwitchTest::noticesSwitchWhileCatchingUp()
     connect(&preset.sync, &ZentrixSync::probedEvents, flood);
     flood();
     preset.sync.blockMidiControl(); // polls, and leaves events behind
+    preset.sync.unblockMidiControl();
     preset.loadAtDevice(otherSlot);
     QTRY_COMPARE_WITH_TIMEOUT(preset.switches, QList{otherSlot}, patience);
 }

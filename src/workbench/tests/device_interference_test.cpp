@@ -93,6 +93,8 @@ struct Studio : OpenPreset {
 
     bool begin() // in step with the active slot
     {
+        shown.clear();
+        shown.emplace_back(PresetContent()); // Nothing is better than a part.
         zentrix.device.with([this](SimulatedMemory &memory) {
             for (int slot = 0; slot < slotCount; ++slot) {
                 fill(memory.stored(slot), anyPreset(slot));
@@ -105,8 +107,10 @@ struct Studio : OpenPreset {
     void edit()
     {
         document.mapParameter(transpose, 99, {.parameter = 1});
+        remember();
         document.addComment(document.index(0, 0), "Edited", false);
     }
+    void remember() { shown.emplace_back(document.content()); }
     bool store(int slot)
     {
         const Held wanted(document.content());
@@ -141,6 +145,7 @@ struct Studio : OpenPreset {
         mayHold[slot].push_back(preset);
     }
     std::array<std::vector<Held>, slotCount> mayHold; // because somebody has put it there
+    std::vector<Held> shown;                          // by the window, one after the other
 };
 
 struct Command {
@@ -148,7 +153,6 @@ struct Command {
     void (*prepare)(Studio &);
     bool (*run)(Studio &); // false: it tells the user that it has failed
     Opcode disturbed;      // the request that is disturbed, unless all are: the last of this kind
-    bool isEdit;
 };
 
 void justBegin(Studio &) {}
@@ -187,17 +191,17 @@ bool loadOtherSlot(Studio &at) { return at.bench.deviceLoad(2).has_value(); }
 bool restoreAll(Studio &at) { return at.restore(); }
 
 const Command commands[] = {
-    {"connect",         leaveDevice, connectAgain,   Opcode::ReadMappingHead, false},
-    {"edit",            justBegin,   editPreset,     Opcode::WriteMapping,    true },
-    {"patch",           justBegin,   patchPreset,    Opcode::WriteMapping,    true },
-    {"comment",         playFile,    editComment,    Opcode::WriteBlock,      true },
-    {"shorten comment", longComment, editComment,    Opcode::WriteBlock,      true },
-    {"undo",            edit,        undoEdit,       Opcode::WriteMapping,    true },
-    {"open",            openFile,    sendFile,       Opcode::WritePipe,       false},
-    {"store here",      edit,        storeHere,      Opcode::MemoryCommand,   false},
-    {"store elsewhere", edit,        storeElsewhere, Opcode::MemoryCommand,   false},
-    {"load",            edit,        loadOtherSlot,  Opcode::ReadPipe,        false},
-    {"restore",         justBegin,   restoreAll,     Opcode::WritePipe,       false},
+    {"connect",         leaveDevice, connectAgain,   Opcode::ReadMappingHead},
+    {"edit",            justBegin,   editPreset,     Opcode::WriteMapping   },
+    {"patch",           justBegin,   patchPreset,    Opcode::WriteMapping   },
+    {"comment",         playFile,    editComment,    Opcode::WriteBlock     },
+    {"shorten comment", longComment, editComment,    Opcode::WriteBlock     },
+    {"undo",            edit,        undoEdit,       Opcode::WriteMapping   },
+    {"open",            openFile,    sendFile,       Opcode::WritePipe      },
+    {"store here",      edit,        storeHere,      Opcode::MemoryCommand  },
+    {"store elsewhere", edit,        storeElsewhere, Opcode::MemoryCommand  },
+    {"load",            edit,        loadOtherSlot,  Opcode::ReadPipe       },
+    {"restore",         justBegin,   restoreAll,     Opcode::WritePipe      },
 };
 
 // What happens at the device right before it answers a request, or in place of that
@@ -237,7 +241,7 @@ void disturb(Studio &at, const Disturbance &disturbance, int request)
 }
 
 // What is wrong after a command; empty when the window is right, or says that it is not in step.
-QString problemAfter(Studio &at, const Command &command, const Held &openBefore)
+QString problemAfter(Studio &at)
 {
     ZentrixSync &sync = at.bench.sync();
     sync.blockMidiControl(); // polls
@@ -256,13 +260,10 @@ QString problemAfter(Studio &at, const Command &command, const Held &openBefore)
         const auto active = static_cast<int>(memory.values[V::CurrentPreset]);
         if (active != sync.currentPreset())
             return "another slot is active";
-        if (isLost && command.isEdit) // The device has a part of the edit.
-            return {};
         if (const QString other = difference(open, Held(memory.live())); !other.isEmpty())
             return "the window shows another preset: " + other;
-        // Nothing is better than a part.
         const bool isWhole = isInStep || isAnyOf(memory.live(), at.mayHold[active]) ||
-                             isAnyOf(memory.live(), {openBefore, Held(PresetContent())});
+                             isAnyOf(memory.live(), at.shown);
         return isWhole ? "" : "the window shows a part of a preset";
     });
 }
@@ -312,11 +313,12 @@ void DeviceInterferenceTest::staysTrue()
         for (int request = first; request < count; request += step) {
             QVERIFY(at.begin());
             command->prepare(at);
-            const Held open(at.document.content());
+            at.remember();
             disturb(at, disturbance, request);
             command->run(at);
+            at.remember();
             at.zentrix.device.behave();
-            if (const QString problem = problemAfter(at, *command, open); !problem.isEmpty())
+            if (const QString problem = problemAfter(at); !problem.isEmpty())
                 problems << QString("%1 at request %2: %3")
                                 .arg(disturbance.name)
                                 .arg(request)
