@@ -29,8 +29,9 @@ public:
     // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
     void nameSlot(int slot);
-    bool beginEdit();                   // or the next part of it; false: the mark has gone
-    void endEdit();                     // The preset is whole again.
+    bool beginEdit(); // or the next part of it; false: the mark has gone
+    void endEdit();   // The preset is whole again.
+    bool isHeld() const { return m_state == State::Held; }
     bool hasGone();                     // also when the device does not answer
     void followComments(int blockSize); // that the editor has just written, or read
     void checkCopy(int slot);           // that the device has just stored

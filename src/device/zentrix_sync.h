@@ -119,7 +119,8 @@ public:
     // Polling and MIDI learn: zentrix_sync_monitor.cpp
     // Borrowed for as long as the link is in step.
     void setOpenPipes(const MidiPipes &pipes) { m_openPipes = &pipes; }
-    void markPreset();                         // that the device plays, before the editor reads it
+    void markPreset(); // that the device plays, before the editor reads it
+    bool isMarked() const { return m_mark.isHeld(); }
     void distrustMark() { m_mark.distrust(); } // until the link ends
     // The device goes on playing what a file or another slot holds. Whoever connects next must not
     // take that for the preset of the active slot.

@@ -166,7 +166,7 @@ Result<PresetContent> Workbench::downloadDevicePreset()
         m_sync.markPreset();
         const int slot = m_sync.currentPreset();
         const bool wasModified = m_sync.device().modified;
-        if (!m_sync.hasCapability(ISync::Comments)) // There is no mark, but a load clears this.
+        if (!m_sync.isMarked()) // But a load clears this.
             m_sync.setModified(true);
         Result<PresetContent> preset = readActivePreset();
         if (!m_sync.noticesPresetSwitch() && m_sync.isConnected()) {

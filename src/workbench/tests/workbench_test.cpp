@@ -400,9 +400,25 @@ void WorkbenchTest::takesSlotAfterCutPatch()
 // Somebody compares them at the device.
 void WorkbenchTest::takesNoMixtureOfTwoPresets()
 {
-    for (const quint8 minor : {16, 15}) { // The older firmware keeps no mark.
+    struct Kind {
+        quint8 minor;
+        int commentSize;
+    };
+    // The older firmware keeps no mark, and long comments leave no place for it.
+    for (const Kind kind : {
+             Kind{16, 0   },
+             Kind{15, 0   },
+             Kind{16, 1015}
+    }) {
         Bench at;
-        at.zentrix.device.with([&](SimulatedMemory &memory) { memory.firmware = {1, minor, 9}; });
+        at.zentrix.device.with([kind](SimulatedMemory &memory) {
+            memory.firmware = {1, kind.minor, 9};
+            const Annotations comments{
+                {0, QString(kind.commentSize, 'x')}
+            };
+            memory.stored(1).comments = encodeAnnotations(comments).leftJustified(1024, '\0');
+            memory.load(1);
+        });
         at.zentrix.device.interfere(
             [downloads = 5](SimulatedMemory &memory, const BoxComMessage &request) mutable {
                 if (request == request::writeValue(BoxComValue::BatchState, batch_state::reading) &&
@@ -414,7 +430,7 @@ void WorkbenchTest::takesNoMixtureOfTwoPresets()
             });
         QVERIFY(at.takeOver());
         QCOMPARE(at.document.getDescription(), "Lead");
-        QCOMPARE(at.document.table().getRowCount(), 1);
+        QCOMPARE(at.difference(), "");
         QVERIFY(!at.bench.isModified());
     }
 }
