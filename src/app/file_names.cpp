@@ -4,6 +4,7 @@
 #include "base/settings.h"
 #include "core/read_file.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFileDialog>
 #include <QStandardPaths>
@@ -91,19 +92,24 @@ QString askDeviceDataToOpen(QWidget *parent) { return askToOpen(deviceData, pare
 
 QString askDeviceDataToSave(QWidget *parent) { return askToSave(deviceData, {}, parent); }
 
-bool mayReplaceChanged(QWidget *parent, const QString &file, QByteArray knownBytes)
+QByteArray checksum(const QByteArray &bytes)
+{
+    return QCryptographicHash::hash(bytes, QCryptographicHash::Sha256);
+}
+
+bool mayReplaceChanged(QWidget *parent, const QString &file, QByteArray known)
 {
     const QString question =
         QObject::tr("%1 has changed since it was opened or saved here.\nDo you want to replace it?")
             .arg(QDir::toNativeSeparators(file));
     // It may change again while the user is asked.
     while (QFileInfo::exists(file)) {
-        const QByteArray bytes = readChosenFile(file).value_or(QByteArray());
-        if (bytes == knownBytes)
+        const QByteArray present = checksum(readChosenFile(file).value_or(QByteArray()));
+        if (present == known)
             break;
         if (!askYesOrNo(parent, QObject::tr("Save"), question, QMessageBox::No))
             return false;
-        knownBytes = bytes;
+        known = present;
     }
     return true;
 }

@@ -11,5 +11,6 @@ QString askPresetToSave(QWidget *parent, const QString &proposal);
 QString askDeviceDataToOpen(QWidget *parent);
 QString askDeviceDataToSave(QWidget *parent);
 
-// Asks when the file exists but no longer holds these bytes: somebody else has saved there.
-bool mayReplaceChanged(QWidget *parent, const QString &file, QByteArray knownBytes);
+QByteArray checksum(const QByteArray &bytes);
+// Asks when the file exists but no longer has this checksum: somebody else has saved there.
+bool mayReplaceChanged(QWidget *parent, const QString &file, QByteArray known);

@@ -137,7 +137,7 @@ private:
     void saveSettings() const;
 
     Workbench m_bench;
-    QByteArray m_fileBytes; // of the preset's file, as this window last read or wrote it
+    QHash<QString, QByteArray> m_knownFiles; // checksums of what this window last read or wrote
     PipelineModel &m_document = m_bench.document();
     ZentrixSync &m_sync = m_bench.sync();
     Panes m_panes{*this};

@@ -53,7 +53,7 @@ bool MainWindow::openPreset(const QString &path)
         showError(tr("Preset couldn't be loaded!"));
         return false;
     }
-    m_fileBytes = loaded->bytes;
+    m_knownFiles[path] = checksum(loaded->bytes);
     replaceDocument(loaded->preset, path);
     return true;
 }
@@ -87,7 +87,7 @@ bool MainWindow::saveDocument()
     if (!m_bench.hasFile())
         return saveDocumentAs();
     const auto command = m_bench.beginCommand();
-    return mayReplaceChanged(this, m_bench.fileName(), m_fileBytes) &&
+    return mayReplaceChanged(this, m_bench.fileName(), m_knownFiles[m_bench.fileName()]) &&
            writeDocument(m_bench.fileName());
 }
 
@@ -107,7 +107,7 @@ bool MainWindow::writeDocument(const QString &path)
         showError(saved.error());
         return false;
     }
-    m_fileBytes = saved->bytes;
+    m_knownFiles[path] = checksum(saved->bytes);
     m_bench.markSaved(path);
     showProductWarnings(saved->warnings, this);
     return true;

@@ -56,7 +56,7 @@ void Workbench::installDocument(const PresetContent &preset, const QString &file
     });
     m_document.setVersion(m_document.nextVersion());
     m_descriptionModified = false;
-    m_ownSlot.reset();
+    m_origin.slot.reset();
     markSaved(fileName);
     emit presetExchanged();
 }
@@ -82,8 +82,8 @@ void Workbench::exchangeWithoutDevice(const PresetContent &preset,
 
 void Workbench::markSaved(const QString &fileName)
 {
-    m_fileName = fileName;
-    m_initialName = false;
+    m_origin.file = fileName;
+    m_origin.isNameMadeUp = false;
     markUnmodified();
 }
 

@@ -40,13 +40,13 @@ public:
     // The device hears nothing of the exchange: it has the preset already, or gets it as a whole.
     void installDocument(const PresetContent &preset, const QString &fileName);
     void markSaved(const QString &fileName);
-    const QString &fileName() const { return m_fileName; } // empty: not saved yet
+    const QString &fileName() const { return m_origin.file; } // empty: not saved yet
     // The file name was made up for a device's preset: there is no such file.
-    bool initialName() const { return m_initialName; }
-    bool hasFile() const { return !m_fileName.isEmpty() && !m_initialName; }
+    bool initialName() const { return m_origin.isNameMadeUp; }
+    bool hasFile() const { return !fileName().isEmpty() && !initialName(); }
     // Whether the open preset came from this slot of the device, or was last stored there.
     // Anything else would replace another preset in it.
-    bool belongsInSlot(int slot) const { return m_ownSlot == slot; }
+    bool belongsInSlot(int slot) const { return m_origin.slot == slot; }
     bool belongsInActiveSlot() const // rather than in a file
     {
         return !hasFile() && belongsInSlot(m_sync.currentPreset());
@@ -111,6 +111,14 @@ signals:
     void linkLost(int errorCode); // once for each link
 
 private:
+    // Where the open preset came from, or was stored last.
+    struct Origin {
+        QString file;
+        bool isNameMadeUp = false; // There is no such file.
+        std::optional<int> slot;   // of the device
+    };
+    class ExchangeOriginCommand;
+
     void joinDocumentAndDevice();
     Result<PresetContent> readActivePreset();
     void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);
@@ -135,10 +143,7 @@ private:
     QUndoStack m_undoStack;
     PipelineModel m_document{m_undoStack, m_sync};
     const SyncedPipeNameProvider m_names{m_document};
-    QString m_fileName;
-    bool m_initialName = false;
+    Origin m_origin;
     quint64 m_documentVersion = 0;
     bool m_descriptionModified = false;
-    std::optional<int> m_ownSlot; // of the device
-    int m_firstOwnStep = 0;       // Undoing the step before it brings another preset back.
 };

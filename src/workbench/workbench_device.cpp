@@ -34,6 +34,28 @@ QByteArray recordsOf(const PresetContent &preset)
 
 } // namespace
 
+// A part of the step that puts another preset in place of the open one: undo brings back the file
+// of the former one, too. But a slot may hold something else by then.
+class Workbench::ExchangeOriginCommand final : public QUndoCommand
+{
+public:
+    explicit ExchangeOriginCommand(Workbench &bench) : m_bench(bench) {}
+
+    void redo() override { exchange(); }
+    void undo() override { exchange(); }
+
+private:
+    void exchange()
+    {
+        std::swap(m_bench.m_origin, m_other);
+        m_bench.m_origin.slot.reset();
+        emit m_bench.modifiedChanged();
+    }
+
+    Workbench &m_bench;
+    Origin m_other;
+};
+
 void Workbench::joinDocumentAndDevice()
 {
     connect(&m_sync, &ZentrixSync::statusChanged, this, &Workbench::onSyncStatusChanged);
@@ -54,10 +76,6 @@ void Workbench::joinDocumentAndDevice()
 
 void Workbench::onDocumentEdited()
 {
-    if (m_undoStack.index() < m_firstOwnStep) {
-        m_ownSlot.reset();
-        m_firstOwnStep = 0;
-    }
     // A document that is kept from its device is not in sync with it.
     if (isInStep() && m_document.isSynced() && pipelineModified())
         m_sync.setModified(true);
@@ -68,7 +86,7 @@ void Workbench::onSyncStatusChanged(DeviceStatus status)
     m_isLossRecorded &= status == DeviceStatus::Disconnected;
     if (m_sync.isSynced())
         return;
-    m_ownSlot.reset(); // The next device may be another one, and others change its slots.
+    m_origin.slot.reset(); // The next device may be another one, and others change its slots.
     if (m_documentVersion == noVersion)
         m_undoStack.resetClean(); // The window may have the only copy now.
 }
@@ -204,9 +222,9 @@ Result<PresetContent> Workbench::readActivePreset()
 
 void Workbench::finishDownloadedDocument()
 {
-    m_fileName =
+    m_origin.file =
         QLocale::c().toString(QDateTime::currentDateTime(), "'Zentrix' yyyy.MM.dd hh.mm.ss");
-    m_initialName = true;
+    m_origin.isNameMadeUp = true;
     finishTakeOver();
     if (m_sync.device().modified && !m_document.isEmpty())
         m_documentVersion = noVersion;
@@ -215,9 +233,8 @@ void Workbench::finishDownloadedDocument()
 void Workbench::finishTakeOver()
 {
     // What the device has not stored may have come from a file, or from another slot.
-    m_ownSlot =
+    m_origin.slot =
         m_sync.device().modified ? std::nullopt : std::optional<int>(m_sync.currentPreset());
-    m_firstOwnStep = m_undoStack.index();
     markUnmodified();
     emit devicePresetTaken();
 }
@@ -239,11 +256,12 @@ void Workbench::adoptDevicePreset(const PresetContent &preset, bool isEquivalent
         isEquivalent && pipelineModified() && (hasFile() || m_sync.device().modified);
     if (hasPlacesFor(m_sync.device(), m_document)) {
         exchangeWithoutDevice(preset, [&] {
-            m_document.changePreset(preset, PipelineModel::Numbers::OfDevice);
+            auto exchange = staysInFile ? nullptr : std::make_unique<ExchangeOriginCommand>(*this);
+            m_document.changePreset(preset, PipelineModel::Numbers::OfDevice, std::move(exchange));
             m_document.applyPortNames(DeviceNames, preset.portNames[DeviceNames]);
         });
     } else { // Undo could bring back only a part of the open preset.
-        installDocument(preset, m_fileName);
+        installDocument(preset, fileName());
     }
     if (staysInFile)
         finishTakeOver();
@@ -294,7 +312,7 @@ Result<> Workbench::deviceStore(int slot)
         return failed(tr("The preset couldn't be stored!"));
     if (slot == active)
         m_sync.setModified(false);
-    m_ownSlot = slot;
+    m_origin.slot = slot;
     if (!hasFile() && canStoreAll())
         markUnmodified();
     return {};

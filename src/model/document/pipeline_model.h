@@ -174,8 +174,9 @@ public:
     // In the new preset, pipes that stay have their present numbers. But a device has its own.
     enum class Numbers { Present, OfDevice };
     // One undo step from the present preset to this one, none when the two are the same. The
-    // default port names stay.
-    void changePreset(const PresetContent &preset, Numbers numbers = Numbers::Present);
+    // default port names stay. `part` becomes a part of the step.
+    void changePreset(const PresetContent &preset, Numbers numbers = Numbers::Present,
+                      std::unique_ptr<QUndoCommand> part = {});
     // Before another preset is sent to the device, which then forgets what it plays.
     void endNotes();
 

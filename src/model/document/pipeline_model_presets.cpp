@@ -85,7 +85,8 @@ Result<EditLosses> PipelineModel::insertPreset(const PipelineModel &source,
     return losses;
 }
 
-void PipelineModel::changePreset(const PresetContent &preset, Numbers numbers)
+void PipelineModel::changePreset(const PresetContent &preset, Numbers numbers,
+                                 std::unique_ptr<QUndoCommand> part)
 {
     if (preset.description == m_description &&
         preset.portNames[PresetNames] == m_portNames[PresetNames] &&
@@ -101,6 +102,8 @@ void PipelineModel::changePreset(const PresetContent &preset, Numbers numbers)
         keepNumbers(present.store, after.store, samePlaces(present.store, after.store));
     beginUndoStep();
     m_undoStack.push(new ReplacePresetCommand(*this, present, after));
+    if (part)
+        m_undoStack.push(part.release());
     endUndoStep();
 }
 

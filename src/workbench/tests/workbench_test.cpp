@@ -138,6 +138,13 @@ void WorkbenchTest::knowsWhichSlotIsItsOwn()
     QVERIFY(at.bench.belongsInActiveSlot());
     at.undo.undo();
     QVERIFY(!at.bench.belongsInActiveSlot());
+    QCOMPARE(at.bench.fileName(), QString("song.zxp"));
+    // What the slot gets now must not be replaced by the preset that the next step brings back.
+    at.bench.markSaved({});
+    QVERIFY(at.bench.deviceStore(1));
+    QVERIFY(at.bench.belongsInActiveSlot());
+    at.undo.redo();
+    QVERIFY(!at.bench.belongsInActiveSlot() && at.bench.initialName());
 
     // The device goes on playing the preset of a file, and the editor comes back.
     const auto returns = [&at] {
