@@ -16,42 +16,41 @@ struct Layout {
 };
 
 struct OpcodeRow {
-    const char *name;
     Layout request, reply; // a request without a reply of its own is acknowledged
 };
 
 // The row is the opcode.
 constexpr OpcodeRow opcodes[] = {
-    {"Error",               {},     {4}   },
-    {"SequenceSync",        {2},    {3}   },
-    {"Ack",                 {},     {2}   },
-    {"ReadValue",           {4},    {8}   },
-    {"WriteValue",          {8},    {}    },
-    {"ReadPipe",            {3},    {15}  },
-    {"WritePipe",           {15},   {}    },
-    {"ReadPortHead",        {3},    {4}   },
-    {"WritePortHead",       {4},    {}    },
-    {"WriteGeneratorOrder", {4},    {}    },
-    {"Clear",               {3},    {}    },
-    {"ReadBytes",           {4},    {5, 1}},
-    {"WriteBytes",          {5, 1}, {}    },
-    {"MemoryCommand",       {8},    {}    },
-    {"FirmwareBegin",       {6},    {}    },
-    {"FirmwareErase",       {2},    {}    },
-    {"WritePage",           {4},    {}    },
-    {"WriteFirmwarePage",   {4},    {}    },
-    {"Restart",             {3},    {}    },
-    {"ReadMapping",         {4},    {12}  },
-    {"WriteMapping",        {12},   {}    },
-    {"ReadMappingHead",     {3},    {5}   },
-    {"WriteMappingHead",    {5},    {}    },
-    {"WritePipeParam",      {8},    {}    },
-    {"WriteTuning",         {19},   {}    },
-    {"ReadTuning",          {4},    {20}  },
-    {"ReadBlock",           {6},    {7, 1}},
-    {"WriteBlock",          {7, 1}, {}    },
-    {"WriteBytesLong",      {6, 2}, {}    },
-    {"ReadValueArg",        {8},    {}    },
+    {{},     {4}   }, // Error
+    {{2},    {3}   }, // SequenceSync
+    {{},     {2}   }, // Ack
+    {{4},    {8}   }, // ReadValue
+    {{8},    {}    }, // WriteValue
+    {{3},    {15}  }, // ReadPipe
+    {{15},   {}    }, // WritePipe
+    {{3},    {4}   }, // ReadPortHead
+    {{4},    {}    }, // WritePortHead
+    {{4},    {}    }, // WriteGeneratorOrder
+    {{3},    {}    }, // Clear
+    {{4},    {5, 1}}, // ReadBytes
+    {{5, 1}, {}    }, // WriteBytes
+    {{8},    {}    }, // MemoryCommand
+    {{6},    {}    }, // FirmwareBegin
+    {{2},    {}    }, // FirmwareErase
+    {{4},    {}    }, // WritePage
+    {{4},    {}    }, // WriteFirmwarePage
+    {{3},    {}    }, // Restart
+    {{4},    {12}  }, // ReadMapping
+    {{12},   {}    }, // WriteMapping
+    {{3},    {5}   }, // ReadMappingHead
+    {{5},    {}    }, // WriteMappingHead
+    {{8},    {}    }, // WritePipeParam
+    {{19},   {}    }, // WriteTuning
+    {{4},    {20}  }, // ReadTuning
+    {{6},    {7, 1}}, // ReadBlock
+    {{7, 1}, {}    }, // WriteBlock
+    {{6, 2}, {}    }, // WriteBytesLong
+    {{8},    {}    }, // ReadValueArg
 };
 
 const OpcodeRow &rowOf(Opcode opcode) { return opcodes[static_cast<int>(opcode)]; }
@@ -136,8 +135,6 @@ std::optional<BoxComMessage> decodeMessage(const QByteArray &bytes)
                          bytes.mid(headerLength, fieldsEnd - headerLength),
                          bytes.mid(layout.length, count)};
 }
-
-const char *opcodeName(Opcode opcode) { return rowOf(opcode).name; }
 
 Opcode opcodeOfReply(Opcode request)
 {

@@ -78,7 +78,6 @@ QByteArray encodeError(quint8 code, quint8 sequence);
 // Nothing when the length does not fit the opcode.
 std::optional<BoxComMessage> decodeMessage(const QByteArray &bytes);
 
-const char *opcodeName(Opcode opcode);
 Opcode opcodeOfReply(Opcode request);
 
 namespace request {

@@ -56,7 +56,7 @@ void BoxComTest::writesRequests_data()
     QTest::addColumn<QByteArray>("bytes");
 
     const auto row = [](const char *bytes, const BoxComMessage &message) {
-        QTest::newRow(opcodeName(message.opcode)) << message << QByteArray(bytes).replace(' ', "");
+        QTest::newRow(bytes) << message << QByteArray(bytes).replace(' ', "");
     };
     using namespace request;
     const auto value = BoxComValue::ProbeStream; // 49
@@ -123,18 +123,16 @@ void BoxComTest::numbersRequests()
 void BoxComTest::awaitsReply_data()
 {
     QTest::addColumn<Lines>("received");
-    QTest::addColumn<QString>("result");
-    QTest::addColumn<Lines>("sent"); // the next request is the last one
+    QTest::addColumn<QString>("result"); // opcode and value
+    QTest::addColumn<Lines>("sent");     // the next request is the last one
 
     const QByteArray answer = "8301000100010910";
-    QTest::newRow("answer") << Lines{answer} << "ReadValue 10910" << Lines{"0102"};
+    QTest::newRow("answer") << Lines{answer} << "3 10910" << Lines{"0102"};
     QTest::newRow("late answer to an older request")
-        << Lines{"83ff000100000000", answer} << "ReadValue 10910" << Lines{"80010100", "0102"};
-    QTest::newRow("refused") << Lines{"80010300", answer} << "Error 3" << Lines{"0102"};
-    QTest::newRow("refused in three bytes")
-        << Lines{"800103", answer} << "Error 3" << Lines{"0102"};
-    QTest::newRow("another one refused")
-        << Lines{"80070300", answer} << "ReadValue 10910" << Lines{"0102"};
+        << Lines{"83ff000100000000", answer} << "3 10910" << Lines{"80010100", "0102"};
+    QTest::newRow("refused") << Lines{"80010300", answer} << "0 3" << Lines{"0102"};
+    QTest::newRow("refused in three bytes") << Lines{"800103", answer} << "0 3" << Lines{"0102"};
+    QTest::newRow("another one refused") << Lines{"80070300", answer} << "3 10910" << Lines{"0102"};
     QTest::newRow("late sequence number") << Lines{"81072a"} << "" << Lines{"012b"};
     QTest::newRow("cut short") << Lines{"83010001000109"} << "" << Lines{"0102"};
     QTest::newRow("fewer bytes than counted")
@@ -154,7 +152,7 @@ void BoxComTest::awaitsReply()
     if (reply) {
         const quint32 value = reply->isError() ? reply->errorCode()
                                                : std::get<1>(reply->read<BoxComValue, quint32>());
-        result = QString("%1 %2").arg(opcodeName(reply->opcode)).arg(value, 0, 16);
+        result = QString("%1 %2").arg(int(reply->opcode)).arg(value, 0, 16);
     }
     QTEST(result, "result");
     link.send(request::sequenceSync());

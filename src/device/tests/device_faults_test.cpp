@@ -165,7 +165,7 @@ void DeviceFaultsTest::endsAsItShould_data()
 
     const auto pulled = [](Operation operation, const char *name, Opcode opcode, int error = 1,
                            const std::vector<int> &reports = {-1}) {
-        QTest::addRow("%s, cable pulled at %s", name, opcodeName(opcode))
+        QTest::addRow("%s, cable pulled at request %d", name, int(opcode))
             << fail(opcode, Fault::Unplugged) << operation
             << Outcome{error, Status::Disconnected, reports} << atOnce;
     };

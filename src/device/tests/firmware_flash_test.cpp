@@ -261,7 +261,7 @@ void FirmwareFlashTest::endsWithLostDevice_data()
     QTest::addColumn<int>("stage");
 
     const auto row = [](Opcode opcode, int stage) {
-        QTest::newRow(opcodeName(opcode)) << opcode << stage;
+        QTest::addRow("stage %d", stage) << opcode << stage;
     };
     row(Opcode::FirmwareErase, 0);
     row(Opcode::FirmwareBegin, 1);
