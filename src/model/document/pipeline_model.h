@@ -288,7 +288,7 @@ private:
     CatalogSource m_catalog = [] { return nullptr; };
     IPipePropertiesStateStore *m_panelStates = nullptr;
     QString m_description;
-    std::array<PortNames, 2> m_portNames;
+    PortNameSets m_portNames;
     std::size_t m_version = 0, m_latestVersion = 0;
     int m_undoDepth = 0; // of nested steps; only the outermost selects a cell
     int m_allowedEdits = ~0;

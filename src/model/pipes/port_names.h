@@ -28,6 +28,7 @@ struct PortNames : std::array<QString, namedPortCount> {
 
 // A preset carries two sets: its own names, and the default names of the device it was made with.
 enum PortNameSet { PresetNames, DeviceNames };
+using PortNameSets = std::array<PortNames, 2>;
 
 // What ports are called when the names of another preset come in. An empty name in `added` leaves
 // the present one.

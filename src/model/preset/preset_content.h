@@ -15,6 +15,6 @@ struct PresetContent {
 
     HeapPipes store;
     QString description;
-    std::array<PortNames, 2> portNames; // by PortNameSet
+    PortNameSets portNames;
     Annotations comments;
 };
