@@ -13,28 +13,9 @@ namespace io_param {
 enum : ParamIndex { port = 1 };
 }
 
-// Filter: one switch for each filter_type
+// Filter: a switch for each filter_type, in the same order
 namespace filter_param {
-enum : ParamIndex {
-    noteOn = 1,
-    noteOff,
-    channelPressure,
-    controlChange,
-    programChange,
-    pitchBend,
-    polyAftertouch,
-    sysEx,
-    timecode,
-    songPosition,
-    songSelect,
-    tuneRequest,
-    clock,
-    start,
-    resume,
-    stop,
-    activeSensing,
-    reset
-};
+constexpr ParamIndex first = 1, last = 18;
 }
 
 namespace channel_filter_param {

@@ -23,7 +23,7 @@ bool takesNoteOffs(const pipe_t &pipe)
         return false;
     switch (pipe.kind()) {
     case kind::filterType:
-        return pipe_get_param(pipe, filter_param::noteOff) != 0;
+        return pipe_get_param(pipe, filter_param::first + filter_type::noteOff) != 0;
     case kind::filterRangeNotes: // An empty list of notes that may pass
         return pipe_get_param(pipe, range_filter_param::dropInRange) == 0 &&
                pipe_get_param(pipe, range_filter_param::ranges) == 0;

@@ -186,7 +186,7 @@ void PlayingDeviceTest::endsNotesWithoutNoteOff_data()
         {range_filter_param::ranges,      1 },
         {range_filter_param::firstByte,   60}
     };
-    QTest::newRow("filter") << "Filter" << Changes() << Changes{{filter_param::noteOff, 1}}
+    QTest::newRow("filter") << "Filter" << Changes() << Changes{{filter_param::first + filter_type::noteOff, 1}}
                             << "off 60";
     QTest::newRow("filter without a range left")
         << "Note Range Filter" << onlyKey60 << Changes{{range_filter_param::ranges, 0}} << "off 60";

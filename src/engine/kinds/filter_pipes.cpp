@@ -23,7 +23,7 @@ namespace {
 constexpr int listCapacity = 9;
 
 constexpr ParamRow typeParams[] = {
-    {filter_param::noteOn, firstBit, onOff, upperHalf, 32}
+    {filter_param::first, firstBit, onOff, upperHalf, 32}
 };
 
 constexpr ParamRow channelParams[] = {

@@ -1,4 +1,5 @@
 #include "engine/kind_params.h"
+#include "engine/midi_event.h"
 #include "engine/pipe_kind.h"
 #include "model/pipes/base_pipe.h"
 #include "model/pipes/descriptors.h"
@@ -6,25 +7,28 @@
 
 namespace {
 
+namespace type = filter_type;
+using filter_param::first;
+
 constexpr ParamSpec typeParams[] = {
-    {filter_param::noteOn,          "Note On",               "noteOn",              codecs::yesNo},
-    {filter_param::noteOff,         "Note Off",              "noteOff",             codecs::yesNo},
-    {filter_param::channelPressure, "Channel Pressure",      "channelPressure",     codecs::yesNo},
-    {filter_param::controlChange,   "Control Change",        "controlChange",       codecs::yesNo},
-    {filter_param::programChange,   "Program Change",        "programChange",       codecs::yesNo},
-    {filter_param::pitchBend,       "Pitch Bend",            "pitchBend",           codecs::yesNo},
-    {filter_param::polyAftertouch,  "Poly Aftertouch",       "polyAftertouch",      codecs::yesNo},
-    {filter_param::sysEx,           "Sysex",                 "sysex",               codecs::yesNo},
-    {filter_param::timecode,        "MIDI Timecode",         "MIDITimecode",        codecs::yesNo},
-    {filter_param::songPosition,    "Song Position Pointer", "songPositionPointer", codecs::yesNo},
-    {filter_param::songSelect,      "Song Select",           "songSelect",          codecs::yesNo},
-    {filter_param::tuneRequest,     "Tune Request",          "tuneRequest",         codecs::yesNo},
-    {filter_param::clock,           "Clock",                 "clock",               codecs::yesNo},
-    {filter_param::start,           "Start",                 "start",               codecs::yesNo},
-    {filter_param::resume,          "Continue",              "continue",            codecs::yesNo},
-    {filter_param::stop,            "Stop",                  "stop",                codecs::yesNo},
-    {filter_param::activeSensing,   "Active Sensing",        "activeSensing",       codecs::yesNo},
-    {filter_param::reset,           "Reset",                 "reset",               codecs::yesNo},
+    {first + type::noteOn,          "Note On",               "noteOn",              codecs::yesNo},
+    {first + type::noteOff,         "Note Off",              "noteOff",             codecs::yesNo},
+    {first + type::channelPressure, "Channel Pressure",      "channelPressure",     codecs::yesNo},
+    {first + type::controlChange,   "Control Change",        "controlChange",       codecs::yesNo},
+    {first + type::programChange,   "Program Change",        "programChange",       codecs::yesNo},
+    {first + type::pitchBend,       "Pitch Bend",            "pitchBend",           codecs::yesNo},
+    {first + type::polyAftertouch,  "Poly Aftertouch",       "polyAftertouch",      codecs::yesNo},
+    {first + type::sysEx,           "Sysex",                 "sysex",               codecs::yesNo},
+    {first + type::quarterFrame,    "MIDI Timecode",         "MIDITimecode",        codecs::yesNo},
+    {first + type::songPosition,    "Song Position Pointer", "songPositionPointer", codecs::yesNo},
+    {first + type::songSelect,      "Song Select",           "songSelect",          codecs::yesNo},
+    {first + type::tuneRequest,     "Tune Request",          "tuneRequest",         codecs::yesNo},
+    {first + type::clock,           "Clock",                 "clock",               codecs::yesNo},
+    {first + type::start,           "Start",                 "start",               codecs::yesNo},
+    {first + type::resume,          "Continue",              "continue",            codecs::yesNo},
+    {first + type::stop,            "Stop",                  "stop",                codecs::yesNo},
+    {first + type::activeSensing,   "Active Sensing",        "activeSensing",       codecs::yesNo},
+    {first + type::systemReset,     "Reset",                 "reset",               codecs::yesNo},
 };
 
 constexpr ParamSpec channelParams[] = {
@@ -146,8 +150,8 @@ namespace descriptors {
 
 std::unique_ptr<IModelPipe> filterType(const pipe_t &, const IPipeContext &context)
 {
-    return std::make_unique<InvertablePipe>(context, typeParams, filter_param::noteOn,
-                                            filter_param::reset);
+    return std::make_unique<InvertablePipe>(context, typeParams, filter_param::first,
+                                            filter_param::last);
 }
 
 std::unique_ptr<IModelPipe> filterChannel(const pipe_t &, const IPipeContext &context)
