@@ -88,6 +88,8 @@ QVariant BasePipe::getEditValue(const pipe_t &pipe, const IParam &param) const
 
 QVariant BasePipe::getDisplayValue(const pipe_t &pipe, const IParam &param) const
 {
+    if (!hasValue(pipe, param))
+        return QStringLiteral("N/A");
     const ParamSpec *const row = spec(param);
     return row ? codec(pipe, *row).displayValue(storedValue(pipe, param.getParamIndex()))
                : QVariant();

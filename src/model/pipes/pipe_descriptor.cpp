@@ -78,6 +78,7 @@ QVariant IParamHandler::getToolTip(const pipe_t &pipe, const IParam &param) cons
 }
 
 bool IParamHandler::isAvailable(const pipe_t &, const IParam &) const { return true; }
+bool IParamHandler::hasValue(const pipe_t &, const IParam &) const { return true; }
 
 const IParam *IModelPipe::findParam(ParamIndex index) const
 {

@@ -64,6 +64,8 @@ public:
                                     const IParam &param) const;                 // tip of the name
     virtual QVariant getToolTip(const pipe_t &pipe, const IParam &param) const; // tip of the value
     virtual bool isAvailable(const pipe_t &pipe, const IParam &param) const; // applies at present
+    // False for a parameter that reads "N/A" at present, whatever is stored.
+    virtual bool hasValue(const pipe_t &pipe, const IParam &param) const;
 
 protected:
     ~IParamHandler() = default;
@@ -110,6 +112,7 @@ public:
         return m_handler->getHeaderValue(pipe, *this);
     }
     QVariant getToolTip(const pipe_t &pipe) const { return m_handler->getToolTip(pipe, *this); }
+    bool hasValue(const pipe_t &pipe) const { return m_handler->hasValue(pipe, *this); }
     bool isAvailable(const pipe_t &pipe) const
     {
         return !(m_flags & Hidden) && m_handler->isAvailable(pipe, *this);

@@ -19,15 +19,6 @@ bool canBeTakenBack(const ParamUpdate &preview, const pipe_t &record)
     return pipe == record;
 }
 
-// "N/A" hides what is entered, unless it is the present choice itself.
-bool showsEdits(const IParam &param, const pipe_t &record)
-{
-    constexpr char none[] = "N/A";
-    const auto choice = editedAs<ComboValue>(param.getEditValue(record));
-    return param.getDisplayValue(record).toString() != none ||
-           (choice && choice->labels.value(choice->value, none) == none);
-}
-
 // The value as its editor shows it, and gives it back when nobody touches it.
 QVariant asShown(const QVariant &value)
 {
@@ -112,7 +103,7 @@ Qt::ItemFlags PipeModel::flags(const QModelIndex &index) const
         const bool isInReach = !param.isLiveOnly() || (m_document && m_document->isSynced());
         flags.setFlag(Qt::ItemIsEnabled, param.isAvailable(m_record) && (!isValue || isInReach));
         flags.setFlag(Qt::ItemIsEditable,
-                      isValue && param.getParamIndex() != -1 && showsEdits(param, m_record));
+                      isValue && param.getParamIndex() != -1 && param.hasValue(m_record));
     }
     return flags;
 }

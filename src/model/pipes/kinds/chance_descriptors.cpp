@@ -97,11 +97,9 @@ private:
         }
     }
 
-    QVariant getDisplayValue(const pipe_t &pipe, const IParam &param) const override
+    bool hasValue(const pipe_t &pipe, const IParam &param) const override
     {
-        if (!isAvailable(pipe, param))
-            return QStringLiteral("N/A");
-        return BasePipe::getDisplayValue(pipe, param);
+        return isAvailable(pipe, param);
     }
 
     ParamUpdate getParamUpdate(const pipe_t &pipe, const IParam &param,

@@ -104,9 +104,9 @@ private:
         return isAvailable(pipe, param) ? BasePipe::getEditValue(pipe, param) : QVariant();
     }
 
-    QVariant getDisplayValue(const pipe_t &pipe, const IParam &param) const override
+    bool hasValue(const pipe_t &pipe, const IParam &param) const override
     {
-        return isAvailable(pipe, param) ? BasePipe::getDisplayValue(pipe, param) : "N/A";
+        return isAvailable(pipe, param);
     }
 
     ParamUpdate getParamUpdate(const pipe_t &pipe, const IParam &param,

@@ -73,21 +73,6 @@ bool samplesInput(const pipe_t &pipe)
     return pipe.kind() == kind::lfoModifier && pipe_get_param(pipe, waveform) == sampleAndHold;
 }
 
-bool isApplicable(const pipe_t &pipe, const IParam &param)
-{
-    const std::uint32_t shape = pipe_get_param(pipe, waveform);
-    switch (param.getParamIndex()) {
-    case phase:
-        return shape != noise;
-    case depth:
-        return !samplesInput(pipe) || pipe_get_param(pipe, mode) != freeRunning;
-    case dutyCycle:
-        return shape == pwm || shape == sampleAndHold;
-    default:
-        return true;
-    }
-}
-
 void resetPreview(IPipeModelActions &actions) { actions.resetPreview(); }
 
 ParamUpdate restart()
@@ -118,11 +103,19 @@ private:
         return spec.codec;
     }
 
-    QVariant getDisplayValue(const pipe_t &pipe, const IParam &param) const override
+    bool hasValue(const pipe_t &pipe, const IParam &param) const override
     {
-        if (!isApplicable(pipe, param))
-            return QStringLiteral("N/A");
-        return BasePipe::getDisplayValue(pipe, param);
+        const std::uint32_t shape = pipe_get_param(pipe, waveform);
+        switch (param.getParamIndex()) {
+        case phase:
+            return shape != noise;
+        case depth:
+            return !samplesInput(pipe) || pipe_get_param(pipe, mode) != freeRunning;
+        case dutyCycle:
+            return shape == pwm || shape == sampleAndHold;
+        default:
+            return true;
+        }
     }
 
     ParamUpdate getParamUpdate(const pipe_t &pipe, const IParam &param,
@@ -130,7 +123,7 @@ private:
     {
         const ParamIndex index = param.getParamIndex();
         // A file brings back such a value too: it counts again with another waveform.
-        if (!isApplicable(pipe, param))
+        if (!hasValue(pipe, param))
             return context().hasView() ? ParamUpdate()
                                        : BasePipe::getParamUpdate(pipe, param, edited);
         if (index == manualRetrigger)

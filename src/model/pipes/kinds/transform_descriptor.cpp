@@ -103,7 +103,7 @@ private:
         if (isSource(param))
             return transformArgumentLabel(pipe_get_param(pipe, param.getParamIndex()),
                                           pipe_get_param(pipe, inputType));
-        return hasEffect(pipe, param) ? BasePipe::getDisplayValue(pipe, param) : notAvailable;
+        return BasePipe::getDisplayValue(pipe, param);
     }
 
     const ParamCodec &codec(const pipe_t &pipe, const ParamSpec &spec) const override
@@ -117,7 +117,7 @@ private:
         return index == data1Source || index == data2Source || index == channelSource;
     }
 
-    static bool hasEffect(const pipe_t &pipe, const IParam &param)
+    bool hasValue(const pipe_t &pipe, const IParam &param) const override
     {
         constexpr unsigned drop = 3;
         switch (param.getParamIndex()) {

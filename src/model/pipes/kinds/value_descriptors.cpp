@@ -86,11 +86,9 @@ private:
         }
     }
 
-    QVariant getDisplayValue(const pipe_t &pipe, const IParam &param) const override
+    bool hasValue(const pipe_t &pipe, const IParam &param) const override
     {
-        if (param.getParamIndex() == m_id && pipe_get_param(pipe, m_anyId))
-            return QStringLiteral("N/A");
-        return BasePipe::getDisplayValue(pipe, param);
+        return param.getParamIndex() != m_id || !pipe_get_param(pipe, m_anyId);
     }
 
     const ParamIndex m_id, m_anyId;
