@@ -57,30 +57,14 @@ bool readsAs(const pipe_t &pipe, const IParam &param, double number)
     return json && json->toDouble() == number;
 }
 
-// JSON rounds a number where an edit cuts it off, so the edit may store a number that reads one
-// less. What was written must come back as it was.
+// Several stored numbers can read alike, and the record's own is as good as another. Notes are
+// exact: a table entry that only reads as "Off" would sound again with more degrees.
 ParamUpdate updateForNumber(const pipe_t &pipe, const IParam &param, const QVariant &edited,
                             double number)
 {
-    // Several stored numbers can read alike, and the record's own is as good as another. Notes are
-    // exact: a table entry that only reads as "Off" would sound again with more degrees.
     const bool mayBeRounded = editedAs<RealValue>(edited) || editedAs<IntegerValue>(edited);
-    if (!mayBeRounded)
-        return param.getParamUpdate(pipe, edited);
-    if (readsAs(pipe, param, number))
-        return {};
-    const ParamUpdate update = param.getParamUpdate(pipe, edited);
-    if (update.changes.size() > 1)
-        return update;
-    const ParamIndex index = param.getParamIndex();
-    const std::uint32_t stored =
-        update.isNoChange() ? pipe_get_param(pipe, index) : update.changes.front().second;
-    const auto fits = [&](std::uint32_t candidate) {
-        pipe_t changed = pipe;
-        pipe_set_param(changed, index, candidate);
-        return readsAs(changed, param, number);
-    };
-    return !fits(stored) && fits(stored + 1) ? ParamUpdate(index, stored + 1) : update;
+    return mayBeRounded && readsAs(pipe, param, number) ? ParamUpdate()
+                                                        : param.getParamUpdate(pipe, edited);
 }
 
 // Reads what can be read before the list of parameters may change, and takes it out of `pending`.

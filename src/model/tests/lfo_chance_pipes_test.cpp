@@ -104,7 +104,8 @@ private slots:
         row("phase", ccLfo, phase, 45.0, "4=32");
         row("phase of noise, from a file", after(ccLfo, waveform, noise), phase, 45.0, "4=32");
         row("depth that does not count, from a file", modifier(sampler), depth, 50, "5=50");
-        row("half a duty cycle", after(ccLfo, waveform, pwm), dutyCycle, 50.0, "7=127");
+        row("rate that is shown as it was typed", ccLfo, rate, 0.7, "3=717");
+        row("half a duty cycle", after(ccLfo, waveform, pwm), dutyCycle, 50.0, "7=128");
         row("whole duty cycle", after(ccLfo, waveform, pwm), dutyCycle, 100.0, "7=255");
         row("depth", sampler, depth, 100, "5=100");
         row("depth of input samples", inputSampler, depth, 100, "5=128");

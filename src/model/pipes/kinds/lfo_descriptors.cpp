@@ -18,7 +18,8 @@ constexpr RealCodec hertz{
      .maximum = 30,
      .decimals = 3,
      .text = "%1 Hz",
-     .isShort = true}
+     .isShort = true,
+     .isRounded = true}
 };
 constexpr RealCodec degrees{
     {.units = 360,
@@ -31,7 +32,13 @@ constexpr RealCodec degrees{
 };
 // How much of a cycle is high, and how much of a sample is passed on.
 constexpr RealCodec highShare{
-    {.units = 100, .steps = 255, .minimum = 0, .maximum = 100, .decimals = 2, .text = "%1%"}
+    {.units = 100,
+     .steps = 255,
+     .minimum = 0,
+     .maximum = 100,
+     .decimals = 2,
+     .text = "%1%",
+     .isRounded = true}
 };
 constexpr PercentCodec sampleShare{200, 100};
 constexpr DivisionCodec divisions{timeDivisionTicks};
