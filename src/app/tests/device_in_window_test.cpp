@@ -251,6 +251,8 @@ void DeviceInWindowTest::tappedTempoIsUnsaved()
 
     PipeModel &properties = studio.window.findChild<PropertiesPane *>()->model();
     properties.setData(studio.valueCell(clock_param::tapTempo), true);
+    QVERIFY(!studio.window.isWindowModified()); // One tap makes no tempo.
+    properties.setData(studio.valueCell(clock_param::tapTempo), true);
     QVERIFY(studio.window.isWindowModified());
     QVERIFY(studio.window.workbench().sync().device().modified); // Exit proposes to store it.
 }

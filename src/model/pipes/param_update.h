@@ -12,7 +12,8 @@ class IPipeModelActions
 public:
     virtual void editPortName(std::uint16_t port) = 0; // outputs from 16 on
     virtual void resetPreview() = 0;
-    virtual void markModified() = 0; // the preset keeps what a live change brings about
+    // The preset keeps the value that the device has now, which may be a new one.
+    virtual void keepLiveValue(ParamIndex param) = 0;
 
 protected:
     ~IPipeModelActions() = default;

@@ -18,7 +18,7 @@ QVariant ranges(std::vector<RangeValue::Range> items)
 struct PortNameEditor final : IPipeModelActions {
     void editPortName(std::uint16_t number) override { port = number; }
     void resetPreview() override {}
-    void markModified() override {}
+    void keepLiveValue(ParamIndex) override {}
 
     int port = -1;
 };

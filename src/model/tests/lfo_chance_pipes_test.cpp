@@ -129,7 +129,7 @@ private slots:
         struct Preview final : IPipeModelActions {
             void editPortName(std::uint16_t) override {}
             void resetPreview() override { ++restarts; }
-            void markModified() override {}
+            void keepLiveValue(ParamIndex) override {}
 
             int restarts = 0;
         } preview;

@@ -182,6 +182,13 @@ bool PipeModel::applyParamUpdate(const ParamUpdate &update, const QModelIndex &i
     return isApplied;
 }
 
+void PipeModel::keepLiveValue(ParamIndex param)
+{
+    if (m_document->isSynced() &&
+        m_device->liveValue(m_id, param) != pipe_get_param(m_record, param))
+        emit modifiedLive();
+}
+
 QStringList PipeModel::actions() const
 {
     return m_pipe ? m_pipe->getActions(m_record) : QStringList();

@@ -89,7 +89,7 @@ private:
     // IPipeModelActions
     void editPortName(std::uint16_t port) override { emit editPortNameRequested(port); }
     void resetPreview() override { emit previewResetRequested(); }
-    void markModified() override { emit modifiedLive(); }
+    void keepLiveValue(ParamIndex param) override;
 
     // Cells
     const IPropertiesItem &item(const QModelIndex &index) const;

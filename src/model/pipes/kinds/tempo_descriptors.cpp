@@ -109,7 +109,9 @@ private:
         ParamUpdate update(index, isPressed);
         update.live = true;
         if (index == clock_param::tapTempo)
-            update.action = [](IPipeModelActions &actions) { actions.markModified(); };
+            update.action = [](IPipeModelActions &actions) {
+                actions.keepLiveValue(clock_param::bpm);
+            };
         return update;
     }
 };
