@@ -38,6 +38,8 @@ std::optional<RangeValue> RangeValueValidator::parse(const QString &text, bool *
 {
     static const QRegularExpression numbers = itemPattern("\\d+"),
                                     notes = itemPattern("\\d+|[A-G]#?(?:10|-?[0-9])");
+    // Behind a sign more will follow, and a note begins with letters.
+    static const QRegularExpression begunNumber("[,-]$"), begunNote("(?:^|[,-])(?:[A-G]#?-?)?$");
     RangeValue result = m_limits;
     result.items.clear();
     const QString items = asNoteText(text);
@@ -53,9 +55,9 @@ std::optional<RangeValue> RangeValueValidator::parse(const QString &text, bool *
         result.items.push_back({std::min(*first, *last), std::max(*first, *last)});
         lettersRead += item.capturedLength();
     }
-    if (isAllRead) { // but for a sign behind which more will follow
-        const bool goesOn = items.endsWith(',') || items.endsWith('-');
-        *isAllRead = lettersRead + goesOn == items.size();
+    if (isAllRead) {
+        const QRegularExpression &begun = m_limits.showNotes ? begunNote : begunNumber;
+        *isAllRead = lettersRead + begun.match(items).capturedLength() == items.size();
     }
     result.items = merged(std::move(result.items));
     if (result.packedSize() > result.capacity)

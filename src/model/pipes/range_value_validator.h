@@ -14,7 +14,8 @@ public:
     explicit RangeValueValidator(const RangeValue &limits);
 
     // Sorted and merged, without what lies outside the bounds; empty when the list is too long.
-    // `isAllRead` becomes false when a part of the text was passed over.
+    // `isAllRead` becomes false when a part of the text was passed over, unless it is the beginning
+    // of another value.
     std::optional<RangeValue> parse(const QString &text, bool *isAllRead = nullptr) const;
     State validate(QString &text, int &position) const override;
 

@@ -20,6 +20,7 @@ private slots:
     void readsOff();
     void readsRanges_data();
     void readsRanges();
+    void tellsWhatItPassesOver();
     void readsNoteRangesItShows();
     void cutsTextsBetweenCharacters_data();
     void cutsTextsBetweenCharacters();
@@ -159,6 +160,22 @@ void ValidatorsTest::readsRanges()
     const std::optional<RangeValue> value = validator.parse(text);
     QTEST(value ? rangeListText(value->items, false) : QString("too long"), "ranges");
     QCOMPARE(stateOf(validator, text), value ? QValidator::Acceptable : QValidator::Intermediate);
+}
+
+void ValidatorsTest::tellsWhatItPassesOver()
+{
+    const auto isAllRead = [](const QString &text, bool showsNotes = true) {
+        bool result = false;
+        RangeValueValidator({9, 0, 127, showsNotes, {}}).parse(text, &result);
+        return result;
+    };
+    const QString typed = "C2-D#3, F-1, 5-12";
+    for (int length = 1; length <= typed.size(); ++length)
+        QVERIFY2(isAllRead(typed.left(length)), qPrintable(typed.left(length)));
+    for (const char *const text : {"H", "C2-H", "C2x", "1-200", "-3"})
+        QVERIFY2(!isAllRead(text), text);
+    QVERIFY(isAllRead("1-3,", false));
+    QVERIFY(!isAllRead("1-C", false));
 }
 
 // An editor that is closed without an edit must leave the ranges as they are.

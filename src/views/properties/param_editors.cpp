@@ -134,7 +134,7 @@ QString rangeHint(const RangeValue &limits, const RangeValueValidator &validator
     const std::optional<RangeValue> ranges = validator.parse(text, &isAllRead);
     if (!ranges)
         return "Ranges limit reached! Place additional range filter pipes to define more ranges.";
-    if (isAllRead && !ranges->items.empty())
+    if (isAllRead && !text.isEmpty())
         return {};
     const QString notes = limits.showNotes ? " You can use also values like 'C2-D#3'." : "";
     return QString("Ranges should look like '1-3, 5, 9-13' and must be between %1 and %2.%3")
