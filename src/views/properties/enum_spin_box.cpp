@@ -84,22 +84,21 @@ EnumSpinBox::EnumSpinBox(QWidget *parent, EnumDefinitionPtr names)
 
 QString EnumSpinBox::textFromValue(int value) const { return enumValueText(*m_names, value); }
 
-int EnumSpinBox::valueFromText(const QString &text) const
-{
-    bool isNumber = false;
-    const int number = locale().toInt(numberIn(text), &isNumber);
-    return isNumber ? number : value();
-}
-
 QString EnumSpinBox::numberIn(const QString &text) const
 {
     for (const EnumDefinition::Entry &entry : m_names->entries) {
         const QString before = entry.label + " (";
         if (text.startsWith(before) && text.endsWith(')'))
-            return NumberSpinBox::numberIn(
-                text.mid(before.size(), text.size() - before.size() - 1));
+            return text.mid(before.size(), text.size() - before.size() - 1);
     }
-    return NumberSpinBox::numberIn(text);
+    return text;
+}
+
+// The name around the number stays.
+QValidator::State EnumSpinBox::validate(QString &text, int &position) const
+{
+    const bool isNameCut = text.contains('(') && numberIn(text) == text;
+    return isNameCut ? QValidator::Invalid : NumberSpinBox::validate(text, position);
 }
 
 void EnumSpinBox::selectNumber()

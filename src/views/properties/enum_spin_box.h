@@ -23,9 +23,9 @@ protected:
     bool eventFilter(QObject *object, QEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     void focusInEvent(QFocusEvent *event) override;
+    QValidator::State validate(QString &text, int &position) const override;
     StepEnabled stepEnabled() const override;
     QString numberIn(const QString &text) const override;
-    int valueFromText(const QString &text) const override;
     QString textFromValue(int value) const override;
 
 private:

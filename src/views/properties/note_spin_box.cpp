@@ -1,8 +1,10 @@
 #include "views/properties/note_spin_box.h"
 
 #include "model/pipes/value_texts.h"
+#include "views/properties/number_spin_box.h"
 
 #include <QLineEdit>
+#include <QRegularExpression>
 
 #include <algorithm>
 
@@ -17,16 +19,34 @@ NoteSpinBox::NoteSpinBox(QWidget *parent, const NoteValue &initial,
     : QAbstractSpinBox(parent), m_validator(std::move(validator)), m_value(initial)
 {
     connect(this, &QAbstractSpinBox::editingFinished, this, &NoteSpinBox::takeTypedValue);
+    connect(lineEdit(), &QLineEdit::textEdited, this, [this] { showInputHint(*this, hint()); });
+}
+
+// Null for a note, and for the beginning of "C-1" or "Off".
+QString NoteSpinBox::hint() const
+{
+    static const QRegularExpression beginning("^([A-G]#?-|OF?)?$");
+    if (typedValue() || beginning.match(asNoteText(text())).hasMatch())
+        return {};
+    NoteValue lowest = m_value, highest = m_value;
+    lowest.value = m_value.minimum;
+    highest.value = m_value.maximum;
+    return boundsHint(noteValueText(lowest), noteValueText(highest));
+}
+
+std::optional<int> NoteSpinBox::typedValue() const
+{
+    QString typed = lineEdit()->text();
+    fixup(typed);
+    return m_validator->parse(typed);
 }
 
 NoteValue NoteSpinBox::value() const
 {
-    QString typed = lineEdit()->text();
-    if (typed == m_shownText) // which the note style may read otherwise by now
+    if (lineEdit()->text() == m_shownText) // which the note style may read otherwise by now
         return m_value;
-    fixup(typed);
     NoteValue value = m_value;
-    value.value = m_validator->parse(typed).value_or(m_value.value);
+    value.value = typedValue().value_or(m_value.value);
     return value;
 }
 
@@ -49,6 +69,8 @@ void NoteSpinBox::showText(const QString &text)
 void NoteSpinBox::takeTypedValue()
 {
     const NoteValue typed = value();
+    if (!typedValue())
+        showText(textOf(m_value));
     if (typed.value == m_value.value)
         return;
     m_value = typed;
@@ -76,9 +98,10 @@ int NoteSpinBox::stepped(const NoteValue &from, int steps) const
     return std::clamp(from.value + steps, from.minimum, from.maximum);
 }
 
+// Takes every key: without one of them, the text could be another note.
 QValidator::State NoteSpinBox::validate(QString &text, int &position) const
 {
-    return m_validator->validate(text, position);
+    return std::max(m_validator->validate(text, position), QValidator::Intermediate);
 }
 
 void NoteSpinBox::fixup(QString &text) const { m_validator->fixup(text); }

@@ -13,7 +13,6 @@
 #include <QComboBox>
 #include <QStandardItemModel>
 #include <QTimer>
-#include <QToolTip>
 
 namespace {
 
@@ -148,9 +147,7 @@ QWidget *rangeEditor(const RangeValue &ranges, QWidget *parent)
     validator->setParent(line);
     line->setValidator(validator);
     QObject::connect(line, &QLineEdit::textEdited, line, [=](const QString &text) {
-        // Without a rectangle, a hint that is about to go would not stay for the same fault.
-        QToolTip::showText(line->mapToGlobal({0, line->height()}),
-                           rangeHint(ranges, *validator, text), line, line->rect());
+        showInputHint(*line, rangeHint(ranges, *validator, text));
     });
     return line;
 }
@@ -247,7 +244,9 @@ void connectParamEditor(QWidget &editor, const std::function<void()> &changed)
 
 QVariant editedValue(QWidget &editor)
 {
-    if (auto *const box = dynamic_cast<EnumSpinBox *>(&editor)) { // takes typed numbers at the end
+    auto *const box = qobject_cast<QAbstractSpinBox *>(&editor);
+    // A number with a name is taken at the end, and a text that is no number goes then.
+    if (box && (!box->keyboardTracking() || !box->hasAcceptableInput())) {
         const QSignalBlocker noPreview(box);
         box->interpretText();
     }

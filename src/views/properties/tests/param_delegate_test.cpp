@@ -37,8 +37,8 @@ private slots:
 
     void editsWithTheKeyboard_data();
     void editsWithTheKeyboard();
-    void takesEitherDecimalSign_data();
-    void takesEitherDecimalSign();
+    void readsNumbersHoweverTheyAreWritten_data();
+    void readsNumbersHoweverTheyAreWritten();
     void doubleClickSelectsTheWholeValue();
     void lookingAtValuesKeepsThem_data();
     void lookingAtValuesKeepsThem();
@@ -164,7 +164,7 @@ void ParamDelegateTest::editsWithTheKeyboard()
     QCOMPARE(cell(param).data().toString(), shownBefore);
 }
 
-void ParamDelegateTest::takesEitherDecimalSign_data()
+void ParamDelegateTest::readsNumbersHoweverTheyAreWritten_data()
 {
     QTest::addColumn<QString>("language");
     QTest::addColumn<QString>("kind");
@@ -176,20 +176,32 @@ void ParamDelegateTest::takesEitherDecimalSign_data()
         QTest::addRow("%s, %s: %s", language, kind, typed)
             << language << kind << param << typed << shown;
     };
+    const char *const rate = "CC LFO", *const wholeNumber = "Tempo Divider",
+                      *const milliseconds = "Sync Delay Ms";
     for (const char *const language : {"de_DE", "en_US", "fa_IR"}) {
-        for (const char *const typed : {"2.5", "2,5"})
-            row(language, "CC LFO", lfo_param::rate, typed, "2.5 Hz");
-        for (const char *const typed : {"12.5", "12,5"}) // whole numbers
-            row(language, "Delay", 4, typed, "12%");
-        for (const char *const typed : {"1,000", "1.000", "1 000", "1000.5"})
-            row(language, "Tempo Divider", 1, typed, "1000");
+        for (const char *const typed : {"2.5", "2,5", "2.5 Hz"})
+            row(language, rate, lfo_param::rate, typed, "2.5 Hz");
+        for (const char *const typed : {"12.5", "12,5", "12.", "12%"})
+            row(language, wholeNumber, 1, typed, "12");
+        for (const char *const typed : {"1 000", "1000.5", "1.000,5", "1,000.5", "1e3"})
+            row(language, wholeNumber, 1, typed, "1000");
+        for (const char *const typed : {".5", "0.500", "0,500"})
+            row(language, milliseconds, 1, typed, "0.64 ms");
+        for (const char *const typed : {"-5", "1.2.3", "x", "1001"}) // no number up to 1000
+            row(language, milliseconds, 1, typed, "0.00 ms");
     }
-    row("en_US", "Sync Delay Ms", 1, "1,000", "1000.00 ms");
-    row("en_US", "CC LFO", lfo_param::rate, "2,125", "2.125 Hz"); // has no thousands
+    for (const char *const kind : {wholeNumber, milliseconds}) {
+        const bool isWhole = kind == wholeNumber;
+        row("en_US", kind, 1, "1,000", isWhole ? "1000" : "1000.00 ms");
+        row("en_US", kind, 1, "1.000", isWhole ? "1" : "0.96 ms");
+        row("de_DE", kind, 1, "1.000", isWhole ? "1000" : "1000.00 ms");
+        row("de_DE", kind, 1, "1,000", isWhole ? "1" : "0.96 ms");
+    }
+    row("en_US", rate, lfo_param::rate, "2,125", "2.125 Hz"); // has no thousands
 }
 
 // Not every keyboard fits the language of the desktop.
-void ParamDelegateTest::takesEitherDecimalSign()
+void ParamDelegateTest::readsNumbersHoweverTheyAreWritten()
 {
     QFETCH(QString, language);
     QFETCH(QString, kind);

@@ -4,6 +4,7 @@
 
 #include <QSignalSpy>
 #include <QTest>
+#include <QToolTip>
 
 class SpinBoxesTest : public QObject
 {
@@ -13,6 +14,8 @@ private slots:
     void editsNotes_data();
     void editsNotes();
     void tellsOfTypedNotesAtTheEnd();
+    void hintsAtWhatIsNoValue_data();
+    void hintsAtWhatIsNoValue();
     void sharesItsFieldWithTheButton();
     void stepsFromNameToName_data();
     void stepsFromNameToName();
@@ -96,6 +99,52 @@ void SpinBoxesTest::tellsOfTypedNotesAtTheEnd()
     box.selectAll();
     QTest::keyClicks(&box, "C4"); // its first text
     QCOMPARE(box.value().value, 60);
+}
+
+void SpinBoxesTest::hintsAtWhatIsNoValue_data()
+{
+    QTest::addColumn<bool>("isNote");
+    QTest::addColumn<QString>("begun"); // may become a value
+    QTest::addColumn<QString>("typed");
+    QTest::addColumn<QString>("hint");
+    QTest::newRow("note") << true << "C#-"
+                          << "9"
+                          << "Must be between C-1 and G9.";
+    QTest::newRow("number with too many digits") << true << "123"
+                                                 << "4"
+                                                 << "Must be between C-1 and G9.";
+    QTest::newRow("number") << false << "0."
+                            << "x"
+                            << "Must be between 0.1 and 300.0.";
+    QTest::newRow("too much") << false << "50"
+                              << "0"
+                              << "Must be between 0.1 and 300.0.";
+}
+
+// No key is left out: 50 for 500 would be a value that nobody has typed.
+void SpinBoxesTest::hintsAtWhatIsNoValue()
+{
+    QFETCH(bool, isNote);
+    QFETCH(QString, begun);
+    QFETCH(QString, typed);
+    NoteSpinBox note(nullptr, {60, 0, 127});
+    NumberSpinBox<QDoubleSpinBox> number;
+    number.setDecimals(1);
+    number.setRange(0.1, 300);
+    number.setValue(120);
+    QAbstractSpinBox &box = isNote ? static_cast<QAbstractSpinBox &>(note) : number;
+    const QString before = box.text();
+    box.show();
+    box.selectAll();
+    QTest::keyClicks(&box, begun);
+    QVERIFY(!QToolTip::isVisible());
+    QTest::keyClicks(&box, typed);
+    QCOMPARE(box.text(), begun + typed);
+    QTEST(QToolTip::text(), "hint");
+    QTest::keyClick(&box, Qt::Key_Return);
+    QCOMPARE(box.text(), before);
+    QToolTip::hideText();
+    QTRY_VERIFY(!QToolTip::isVisible());
 }
 
 void SpinBoxesTest::sharesItsFieldWithTheButton()
