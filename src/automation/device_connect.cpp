@@ -125,7 +125,7 @@ ApiReply connectTo(ApiEditor &editor, const Zentrix &target, const QJsonObject &
         return Attempt{bench, target, {}}.result(state::alreadyConnected);
     if (bench.sync().isSynced() && !body["confirmDisconnect"].toBool())
         return attemptAt(bench, target).result(state::disconnectRequired);
-    finishEditing(); // From here on the preset may be replaced.
+    takeOverTyping(); // From here on the preset may be replaced.
     if (bench.sync().isSynced())
         bench.leaveDevice();
     const Attempt attempt = attemptAt(bench, target);

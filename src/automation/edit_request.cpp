@@ -64,7 +64,7 @@ std::optional<ApiReply> EditRequest::refusal() const
 
 std::optional<ApiReply> EditRequest::refusalAfterEditing() const
 {
-    finishEditing();
+    takeOverTyping();
     return refusal();
 }
 

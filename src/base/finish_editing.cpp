@@ -10,6 +10,7 @@ class OpenEditors final : public QObject
 
 signals:
     void finishing();
+    void takingOver();
 };
 
 OpenEditors &openEditors()
@@ -22,9 +23,18 @@ OpenEditors &openEditors()
 
 void finishEditing() { emit openEditors().finishing(); }
 
+void takeOverTyping() { emit openEditors().takingOver(); }
+
 void onFinishEditing(QObject *editor, const std::function<void()> &finish)
 {
+    onFinishEditing(editor, finish, finish);
+}
+
+void onFinishEditing(QObject *editor, const std::function<void()> &finish,
+                     const std::function<void()> &takeOver)
+{
     QObject::connect(&openEditors(), &OpenEditors::finishing, editor, finish);
+    QObject::connect(&openEditors(), &OpenEditors::takingOver, editor, takeOver);
 }
 
 #include "finish_editing.moc"

@@ -8,6 +8,10 @@ class QObject;
 // value is only a preview. This makes steps of it, wherever the focus is: a list, a dialog or
 // another program may have taken it from the open editor.
 void finishEditing();
+// The same before somebody else changes the preset. The user types on, so the editors stay open.
+void takeOverTyping();
 
 // `finish` takes over what was entered, if there is anything. It is called while `editor` lives.
 void onFinishEditing(QObject *editor, const std::function<void()> &finish);
+void onFinishEditing(QObject *editor, const std::function<void()> &finish,
+                     const std::function<void()> &takeOver);

@@ -128,6 +128,19 @@ void paintLastRow(QPainter &painter, const QStyleOptionViewItem &option, const Q
 
 } // namespace
 
+PipeDelegate::PipeDelegate(QObject *parent) : QStyledItemDelegate(parent)
+{
+    // Escape gives back the text from before, which an open editor may have changed already. The
+    // view, which closes the editor, hears of it later.
+    connect(this, &PipeDelegate::closeEditor, this, [this](QWidget *editor, EndEditHint hint) {
+        if (hint != RevertModelCache)
+            return;
+        for (auto *const line = static_cast<CommentEdit *>(editor); line->isUndoAvailable();)
+            line->undo();
+        emit commitData(editor);
+    });
+}
+
 // What is painted beside the cell would stay when the cell is painted anew.
 QSize PipeDelegate::cellSize()
 {
@@ -157,12 +170,12 @@ QWidget *PipeDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
                                     const QModelIndex &index) const
 {
     auto *const editor = new CommentEdit(index.data(PipelineModel::ByteLimitRole).toInt(), parent);
-    // It stays open: the next key is meant for the text, and in the grid Backspace would remove a
-    // row. Without a text, the comment would go.
     auto *const self = const_cast<PipeDelegate *>(this); // whose signals are not const
-    onFinishEditing(editor, [=] {
+    const auto store = [=] { emit self->commitData(editor); };
+    // Without a text, the comment would go, and the user may be about to type another one.
+    onFinishEditing(editor, store, [=] {
         if (!editor->text().isEmpty())
-            emit self->commitData(editor);
+            store();
     });
     return editor;
 }

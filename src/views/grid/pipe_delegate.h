@@ -10,7 +10,7 @@ class PipeDelegate : public QStyledItemDelegate
     Q_OBJECT
 
 public:
-    using QStyledItemDelegate::QStyledItemDelegate;
+    explicit PipeDelegate(QObject *parent);
 
     static QSize cellSize(); // of a pipe
 

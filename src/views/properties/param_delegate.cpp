@@ -9,6 +9,8 @@
 
 #include <QComboBox>
 #include <QHelpEvent>
+#include <QLineEdit>
+#include <QTimer>
 #include <QToolTip>
 #include <QTreeView>
 
@@ -18,6 +20,8 @@ namespace {
 
 // What an editor started from
 constexpr char originalValue[] = "originalValue", originalPipe[] = "originalPipe";
+// The value is not the original one any more, though the editor is still open.
+constexpr char isTakenOver[] = "isTakenOver";
 
 } // namespace
 
@@ -51,7 +55,7 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
         emit self->commitData(editor);
         emit self->closeEditor(editor);
     };
-    onFinishEditing(editor, finish);
+    onFinishEditing(editor, finish, [=] { self->takeOver(editor); });
     const bool hasPreviews = !(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview);
     if (hasPreviews)
         connectParamEditor(*editor, [=] { self->commitAs(PreviewEditRole, editor); });
@@ -78,6 +82,39 @@ void ParamDelegate::setEditorData(QWidget *editor, const QModelIndex &index) con
         emit const_cast<ParamDelegate *>(this)->closeEditor(editor);
 }
 
+// Makes a step of what is entered so far. The next one begins here.
+void ParamDelegate::takeOver(QWidget *editor)
+{
+    // Half a number would become a whole one in the editor, too.
+    const auto *const box = qobject_cast<QAbstractSpinBox *>(editor);
+    if (box && (!box->keyboardTracking() || !box->hasAcceptableInput()))
+        return;
+    const std::size_t version = model().document()->getVersion();
+    emit commitData(editor);
+    if (model().document()->getVersion() == version) {
+        const QString shown = m_view.currentIndex().data().toString();
+        QTimer::singleShot(0, editor, [this, editor, shown] { renewUntouched(editor, shown); });
+        return;
+    }
+    editor->setProperty(originalPipe, QVariant::fromValue(model().record()));
+    editor->setProperty(isTakenOver, true);
+    model().setOpenEditor(editor);
+}
+
+// Somebody else may have changed the value, which a number in its editor would hide.
+void ParamDelegate::renewUntouched(QWidget *editor, const QString &shownBefore)
+{
+    const QModelIndex index = m_view.currentIndex();
+    const auto *line = qobject_cast<QLineEdit *>(editor);
+    if (!line)
+        line = editor->findChild<QLineEdit *>();
+    if (!line || line->isModified() || m_view.indexWidget(index) != editor ||
+        index.data().toString() == shownBefore)
+        return;
+    emit closeEditor(editor);
+    m_view.edit(index);
+}
+
 void ParamDelegate::commitAs(int role, QWidget *editor)
 {
     m_commitRole = role;
@@ -88,13 +125,14 @@ void ParamDelegate::commitAs(int role, QWidget *editor)
 void ParamDelegate::setModelData(QWidget *editor, QAbstractItemModel *model,
                                  const QModelIndex &index) const
 {
-    const QVariant value =
-        m_commitRole == RevertEditRole ? editor->property(originalValue) : editedValue(*editor);
+    const bool isRevert = m_commitRole == RevertEditRole;
+    const QVariant value = isRevert ? editor->property(originalValue) : editedValue(*editor);
     if (!value.isValid())
         return;
     if (m_commitRole != PreviewEditRole)
         model->setData(index, editor->property(originalPipe), PipeRecordRole);
-    model->setData(index, value, m_commitRole);
+    const bool isStep = isRevert && editor->property(isTakenOver).toBool();
+    model->setData(index, value, isStep ? Qt::EditRole : m_commitRole);
 }
 
 void ParamDelegate::edit(const QModelIndex &index)

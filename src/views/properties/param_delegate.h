@@ -35,6 +35,8 @@ public:
 private:
     PipeModel &model() const;
     void commitAs(int role, QWidget *editor);
+    void takeOver(QWidget *editor);
+    void renewUntouched(QWidget *editor, const QString &shownBefore);
 
     void edit(const QModelIndex &index);
     void press(const QModelIndex &index, const QPoint &position);

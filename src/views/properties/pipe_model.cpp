@@ -151,7 +151,13 @@ ParamUpdate PipeModel::finalUpdate(const IParam &param, const QVariant &value) c
                                 : update.changes == param.getParamUpdate(before, untouched).changes;
     if (isAsBefore) // but a preview may have left another value in the record
         return revertingUpdate(param, untouched);
-    update.pipe = before;
+    // What others have changed in the pipe since is no part of the edit.
+    update.pipe = m_record;
+    for (const auto &[edited, number] : update.changes) {
+        const std::uint32_t old = pipe_get_param(before, edited);
+        if (old != pipe_get_param(update.pipe, edited))
+            pipe_set_param(update.pipe, edited, old);
+    }
     return update;
 }
 

@@ -231,5 +231,6 @@ void PipeModel::setOpenEditor(const QObject *editor)
 {
     m_openEditor = editor;
     m_hasPreview = false;
-    connect(editor, &QObject::destroyed, &m_refreshTimer, qOverload<>(&QTimer::start));
+    connect(editor, &QObject::destroyed, &m_refreshTimer, qOverload<>(&QTimer::start),
+            Qt::UniqueConnection);
 }

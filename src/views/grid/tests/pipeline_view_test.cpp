@@ -101,6 +101,7 @@ private slots:
     void dragsTheSelectedPipeWithCtrl();
     void editsComments();
     void keepsACommentOpenThroughPatches();
+    void removesAnEmptiedCommentAtACommand();
     void runsTheMenuOfACell();
     void offersOnlyFreePorts();
     void namesCellsForScreenReaders();
@@ -476,7 +477,7 @@ void PipelineViewTest::keepsACommentOpenThroughPatches()
     };
     type(Qt::Key_End, ' ', '2', Qt::Key_Left);
 
-    finishEditing();
+    takeOverTyping();
     QCOMPARE(preset.rows(), QStringList({"# Lead 2", "Input > Transpose"}));
     preset.document.changePreset(patched.document.content());
     preset.document.addNewPipe({*pipeFromTypeName("Chance"), {}, {}}, preset.document.index(0, 1),
@@ -488,13 +489,29 @@ void PipelineViewTest::keepsACommentOpenThroughPatches()
         QVERIFY(QTest::qWaitForWindowActive(window));
     }
     type(Qt::Key_Backspace);
-    finishEditing();
+    takeOverTyping();
     QCOMPARE(preset.rows(), QStringList({"Clock > Chance", "Input > Delay", "# Lead2"}));
 
-    preset.view.viewport()->findChild<QLineEdit *>()->clear();
+    type(Qt::Key_Escape);
+    QTRY_VERIFY(preset.view.hasFocus());
+    QCOMPARE(preset.rows().last(), QString("# Lead"));
+}
+
+// Without a text, a comment goes. But somebody who empties it may only be about to type another.
+void PipelineViewTest::removesAnEmptiedCommentAtACommand()
+{
+    ShownPreset preset({"# Lead", "# Bass"});
+    QVERIFY(QTest::qWaitForWindowActive(&preset.view));
+    preset.click(1, 0);
+    preset.press(Qt::Key_F2);
+    const auto type = [](auto... keys) {
+        (QTest::keyClick(QApplication::focusWidget(), keys), ...);
+    };
+    type(Qt::Key_Backspace);
+    takeOverTyping();
+    QCOMPARE(preset.rows(), QStringList({"# Lead", "# Bass"}));
     finishEditing();
-    type('A', Qt::Key_Return);
-    QTRY_COMPARE(preset.rows().last(), QString("# A"));
+    QCOMPARE(preset.rows(), QStringList({"# Lead"}));
 }
 
 void PipelineViewTest::runsTheMenuOfACell()

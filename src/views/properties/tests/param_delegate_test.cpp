@@ -50,6 +50,9 @@ private slots:
     void leavingTheEditorIsFinal();
     void leavesAloneWhatAControllerTurns_data();
     void leavesAloneWhatAControllerTurns();
+    void staysOpenWhileOthersEdit_data();
+    void staysOpenWhileOthersEdit();
+    void showsWhatOthersMakeOfAnUntouchedNumber();
     void closesWhenItsCellIsReadOtherwise_data();
     void closesWhenItsCellIsReadOtherwise();
     void hintsAtRanges();
@@ -385,6 +388,7 @@ void ParamDelegateTest::leavesAloneWhatAControllerTurns()
     m_document->modifyPipeLive(m_model->pipeIndex(), {
                                                          {3, 9}
     });
+    takeOverTyping();
     if (isCancelled)
         QTest::keyClick(editor, Qt::Key_Escape);
     else
@@ -392,6 +396,54 @@ void ParamDelegateTest::leavesAloneWhatAControllerTurns()
     QTRY_VERIFY(!editor);
     QCOMPARE(stored(3), 9);
     QCOMPARE(m_undo->count(), 0);
+}
+
+void ParamDelegateTest::staysOpenWhileOthersEdit_data()
+{
+    QTest::addColumn<Qt::Key>("end");
+    QTest::addColumn<int>("repetitions");
+    QTest::newRow("entered") << Qt::Key_Return << 12;
+    QTest::newRow("cancelled") << Qt::Key_Escape << 4;
+}
+
+void ParamDelegateTest::staysOpenWhileOthersEdit()
+{
+    QFETCH(Qt::Key, end);
+    show("Delay");
+    const QPointer<QWidget> editor = open(delay_param::repetitions);
+    const auto editFeedback = [this](int value) {
+        takeOverTyping();
+        m_document->setPipeParameter(m_model->pipeIndex(), pipe(), delay_param::feedback, value);
+    };
+    editFeedback(7);
+    QCoreApplication::processEvents();
+    QTest::keyClick(editor, Qt::Key_1);
+    editFeedback(8);
+    QTest::keyClick(editor, Qt::Key_2);
+    QTest::keyClick(editor, end);
+    QTRY_VERIFY(!editor);
+    QTEST(stored(delay_param::repetitions), "repetitions");
+
+    // Each step takes back what it is about.
+    for (const auto &[repetitions, feedback] : {
+             std::pair(1, 8), {1, 7},
+               {4, 7}
+    }) {
+        m_undo->undo();
+        QCOMPARE(stored(delay_param::repetitions), repetitions);
+        QCOMPARE(stored(delay_param::feedback), feedback);
+    }
+}
+
+void ParamDelegateTest::showsWhatOthersMakeOfAnUntouchedNumber()
+{
+    show("Transpose");
+    open(1);
+    takeOverTyping();
+    m_document->setPipeParameter(m_model->pipeIndex(), pipe(), 1, 7);
+    QTRY_COMPARE(qobject_cast<QSpinBox *>(m_view->indexWidget(cell(1)))->value(), 7);
+    QTest::keyClicks(QApplication::focusWidget(), "12");
+    QCOMPARE(stored(1), 12);
 }
 
 // A controller that drives "Sync to BPM" turns a division into a number of hertz, or back.
