@@ -1,8 +1,11 @@
 #include "base/finish_editing.h"
 
-#include <QObject>
+#include <QLineEdit>
+#include <QTimer>
 
 namespace {
+
+constexpr int pauseInTyping = 1500; // ms
 
 class OpenEditors final : public QObject
 {
@@ -18,6 +21,53 @@ OpenEditors &openEditors()
     static OpenEditors editors;
     return editors;
 }
+
+// Has the focus in place of an editor that has gone. It takes the keys that an editor takes, and
+// does nothing with them, until the user looks up: until none comes for a moment.
+class LostEditor final : public QLineEdit
+{
+public:
+    explicit LostEditor(QWidget *parent) : QLineEdit(parent)
+    {
+        setFocusPolicy(Qt::NoFocus); // It is no place for the Tab key.
+        resize(0, 0);
+        show();
+        setFocus();
+        connect(&m_pause, &QTimer::timeout, this, &LostEditor::leave);
+        m_pause.start(pauseInTyping);
+    }
+
+protected:
+    void keyPressEvent(QKeyEvent *) override { m_pause.start(); }
+    void inputMethodEvent(QInputMethodEvent *) override { m_pause.start(); }
+    bool focusNextPrevChild(bool) override { return false; }
+
+private:
+    void leave()
+    {
+        if (window()->focusWidget() == this)
+            parentWidget()->setFocus();
+        deleteLater();
+    }
+
+    QTimer m_pause;
+};
+
+class TypingGuard final : public QObject
+{
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject *object, QEvent *event) override
+    {
+        const auto *const editor = static_cast<QWidget *>(object);
+        // An editor that the user has closed, or hidden with all around it, has no focus to lose.
+        if (event->type() == QEvent::Hide && editor->window()->focusWidget() == editor &&
+            editor->parentWidget()->isVisible())
+            new LostEditor(editor->parentWidget());
+        return false;
+    }
+};
 
 } // namespace
 
@@ -36,5 +86,7 @@ void onFinishEditing(QObject *editor, const std::function<void()> &finish,
     QObject::connect(&openEditors(), &OpenEditors::finishing, editor, finish);
     QObject::connect(&openEditors(), &OpenEditors::takingOver, editor, takeOver);
 }
+
+void guardTyping(QWidget *editor) { editor->installEventFilter(new TypingGuard(editor)); }
 
 #include "finish_editing.moc"

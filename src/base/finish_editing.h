@@ -3,6 +3,7 @@
 #include <functional>
 
 class QObject;
+class QWidget;
 
 // What the user is entering is no undo step yet: typed text is not in the document, and a stepped
 // value is only a preview. This makes steps of it, wherever the focus is: a list, a dialog or
@@ -15,3 +16,7 @@ void takeOverTyping();
 void onFinishEditing(QObject *editor, const std::function<void()> &finish);
 void onFinishEditing(QObject *editor, const std::function<void()> &finish,
                      const std::function<void()> &takeOver);
+
+// When a cell goes, and this editor of it with the cell, the next keys are lost. In the view they
+// would remove or change what is there now.
+void guardTyping(QWidget *editor);

@@ -177,6 +177,7 @@ QWidget *PipeDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
         if (!editor->text().isEmpty())
             store();
     });
+    guardTyping(editor);
     return editor;
 }
 

@@ -200,6 +200,14 @@ void PipelineView::resizeEvent(QResizeEvent *event)
     arrange();
 }
 
+// Qt opens no other editor after one that has gone with its comment.
+void PipelineView::updateEditorGeometries()
+{
+    QTableView::updateEditorGeometries();
+    if (state() == EditingState && !indexWidget(currentIndex()))
+        setState(NoState);
+}
+
 // The delegate frames what is selected; styles would fill the cell as well.
 QStyleOptionViewItem PipelineView::viewOptions() const
 {

@@ -56,6 +56,7 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
         emit self->closeEditor(editor);
     };
     onFinishEditing(editor, finish, [=] { self->takeOver(editor); });
+    guardTyping(editor);
     const bool hasPreviews = !(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview);
     if (hasPreviews)
         connectParamEditor(*editor, [=] { self->commitAs(PreviewEditRole, editor); });
@@ -78,8 +79,12 @@ void ParamDelegate::setEditorData(QWidget *editor, const QModelIndex &index) con
     // Another parameter can make a number of a choice: then what the editor holds has no meaning.
     const bool isReadAsBefore =
         index.data(Qt::EditRole).userType() == editor->property(originalValue).userType();
-    if (!isReadAsBefore || !updateParamEditor(*editor, index))
-        emit const_cast<ParamDelegate *>(this)->closeEditor(editor);
+    if (isReadAsBefore && updateParamEditor(*editor, index))
+        return;
+    auto *const self = const_cast<ParamDelegate *>(this);
+    editor->removeEventFilter(self);
+    editor->hide(); // with the focus, so that no key for it reaches the table
+    emit self->closeEditor(editor);
 }
 
 // Makes a step of what is entered so far. The next one begins here.

@@ -7,6 +7,7 @@
 #include "model/pipes/kind_table.h"
 #include "testing/modal_dialog.h"
 #include "testing/preset_rows.h"
+#include "views/grid/comment_edit.h"
 #include "views/grid/pipes_list.h"
 #include "views/grid/port_selection.h"
 
@@ -102,6 +103,7 @@ private slots:
     void editsComments();
     void keepsACommentOpenThroughPatches();
     void removesAnEmptiedCommentAtACommand();
+    void losesTheKeysForALostComment();
     void runsTheMenuOfACell();
     void offersOnlyFreePorts();
     void namesCellsForScreenReaders();
@@ -512,6 +514,28 @@ void PipelineViewTest::removesAnEmptiedCommentAtACommand()
     QCOMPARE(preset.rows(), QStringList({"# Lead", "# Bass"}));
     finishEditing();
     QCOMPARE(preset.rows(), QStringList({"# Lead"}));
+
+    type('A', Qt::Key_Backspace, Qt::Key_Return, Qt::Key_Delete);
+    QCOMPARE(preset.rows(), QStringList({"# Lead"}));
+}
+
+// The editor goes with its comment.
+void PipelineViewTest::losesTheKeysForALostComment()
+{
+    ShownPreset preset({"# Lead", "# Bass", "Input"});
+    const ShownPreset patched({"# Lead", "Input"});
+    QVERIFY(QTest::qWaitForWindowActive(&preset.view));
+    preset.click(1, 0);
+    preset.press(Qt::Key_F2);
+    preset.document.changePreset(patched.document.content());
+    QTRY_VERIFY(!preset.view.viewport()->findChild<CommentEdit *>());
+    for (const Qt::Key key : {Qt::Key_Backspace, Qt::Key_Return, Qt::Key_Delete})
+        QTest::keyClick(QApplication::focusWidget(), key);
+    QCOMPARE(preset.rows(), QStringList({"# Lead", "Input"}));
+
+    preset.click(0, 0);
+    preset.press(Qt::Key_F2);
+    QVERIFY(preset.view.viewport()->findChild<CommentEdit *>());
 }
 
 void PipelineViewTest::runsTheMenuOfACell()

@@ -53,6 +53,7 @@ private slots:
     void staysOpenWhileOthersEdit_data();
     void staysOpenWhileOthersEdit();
     void showsWhatOthersMakeOfAnUntouchedNumber();
+    void losesTheKeysForALostEditor();
     void closesWhenItsCellIsReadOtherwise_data();
     void closesWhenItsCellIsReadOtherwise();
     void hintsAtRanges();
@@ -444,6 +445,20 @@ void ParamDelegateTest::showsWhatOthersMakeOfAnUntouchedNumber()
     QTRY_COMPARE(qobject_cast<QSpinBox *>(m_view->indexWidget(cell(1)))->value(), 7);
     QTest::keyClicks(QApplication::focusWidget(), "12");
     QCOMPARE(stored(1), 12);
+}
+
+void ParamDelegateTest::losesTheKeysForALostEditor()
+{
+    show("Transpose");
+    const QPointer<QWidget> editor = open(1);
+    show("Chance"); // whose first parameter is a check box
+    m_view->setCurrentIndex(cell(bypassParam));
+    for (const Qt::Key key : {Qt::Key_2, Qt::Key_Return, Qt::Key_Space, Qt::Key_Tab, Qt::Key_Space})
+        QTest::keyClick(QApplication::focusWidget(), key);
+    QCOMPARE(m_undo->count(), 0);
+    QTRY_VERIFY(m_view->hasFocus());
+    QTest::keyClick(m_view.get(), Qt::Key_Space);
+    QCOMPARE(m_undo->count(), 1);
 }
 
 // A controller that drives "Sync to BPM" turns a division into a number of hertz, or back.
