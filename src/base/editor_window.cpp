@@ -1,5 +1,7 @@
 #include "base/editor_window.h"
 
+#include "base/finish_editing.h"
+
 #include <QApplication>
 #include <QX11Info>
 
@@ -38,7 +40,7 @@ void setPipeDragActive(bool active) { pipeDragActive = active; }
 bool isUserOccupied()
 {
     return QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
-           pipeDragActive || isMouseHeld();
+           pipeDragActive || isMouseHeld() || isTyping();
 }
 
 bool showTooltipsEnabled() { return tooltipsShown; }

@@ -4,8 +4,9 @@
 
 bool isPipeDragActive(); // a drag that began in this window, or is over the grid
 void setPipeDragActive(bool active);
-// A dialog, a menu or a held mouse button has the user's input. A box that opened now would be in
-// the way, and in the middle of a drag it would get no input itself.
+// A dialog, a menu, a held mouse button or a text has the user's input. A box that opened now would
+// be in the way, or get keys that were meant for the text. In the middle of a drag it would get no
+// input itself.
 bool isUserOccupied();
 
 bool showTooltipsEnabled();

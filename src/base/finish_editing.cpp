@@ -1,5 +1,7 @@
 #include "base/finish_editing.h"
 
+#include <QApplication>
+#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QTimer>
 
@@ -10,6 +12,21 @@ constexpr int pauseInTyping = 1500; // ms
 class OpenEditors final : public QObject
 {
     Q_OBJECT
+
+public:
+    OpenEditors() { qApp->installEventFilter(this); }
+
+    bool eventFilter(QObject *object, QEvent *event) override
+    {
+        const bool isKey =
+            event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
+        const auto *const widget = isKey ? qobject_cast<QWidget *>(object) : nullptr;
+        if (widget && widget->testAttribute(Qt::WA_InputMethodEnabled)) // it takes text
+            latestKey.start();
+        return false;
+    }
+
+    QElapsedTimer latestKey;
 
 signals:
     void finishing();
@@ -88,5 +105,11 @@ void onFinishEditing(QObject *editor, const std::function<void()> &finish,
 }
 
 void guardTyping(QWidget *editor) { editor->installEventFilter(new TypingGuard(editor)); }
+
+bool isTyping()
+{
+    const QElapsedTimer &latestKey = openEditors().latestKey;
+    return latestKey.isValid() && !latestKey.hasExpired(pauseInTyping);
+}
 
 #include "finish_editing.moc"

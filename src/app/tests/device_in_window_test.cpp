@@ -128,6 +128,7 @@ private slots:
     void tappedTempoIsUnsaved();
     void followsThePresetSwitchOfTheDevice_data();
     void followsThePresetSwitchOfTheDevice();
+    void asksNobodyWhoTypes();
     void editsOfAnOpenDialogStayHere();
     void learnsMappings();
     void watchesTheSelectedPipe();
@@ -285,6 +286,27 @@ void DeviceInWindowTest::followsThePresetSwitchOfTheDevice()
     QCOMPARE(studio.pipelineCount(), pipelines);
     QCOMPARE(studio.window.isWindowModified(), button == QDialogButtonBox::Cancel);
     QCOMPARE(::difference(studio.playedPreset(), played), QString());
+}
+
+// The question about unsaved work would get the keys that are meant for the comment.
+void DeviceInWindowTest::asksNobodyWhoTypes()
+{
+    Studio studio;
+    studio.window.deviceConnect();
+    studio.window.show();
+    QVERIFY(QTest::qWaitForWindowActive(&studio.window));
+    PipelineModel &document = studio.window.document();
+    document.addComment(document.index(0, 0), "Bass", false);
+    studio.select(0, 0);
+    studio.window.findChild<PipelineView *>()->edit(document.index(0, 0));
+    QTest::keyClick(QApplication::focusWidget(), 'P');
+    studio.device.with([](SimulatedMemory &memory) { memory.load(0); });
+    answerDialog([](QWidget &question) { answer(question, QDialogButtonBox::Cancel); });
+    for (const char letter : {'a', 'd', ' ', '2', '3', '4', '5'})
+        QTest::keyClick(QApplication::focusWidget(), letter, {}, 150);
+    QCOMPARE(studio.status(), QString("Zentrix is connected, but not in sync."));
+    QTRY_COMPARE(studio.status(), QString("Not connected."));
+    QCOMPARE(document.table().getComment(0), QString("Pad 2345"));
 }
 
 // While the user names a port, the device leaves the preset that the name is for.
