@@ -3,6 +3,7 @@
 #include "base/document_font.h"
 #include "base/finish_editing.h"
 #include "base/zoom.h"
+#include "core/utf8.h"
 #include "model/document/pipeline_model.h"
 #include "views/grid/comment_edit.h"
 #include "views/grid/pipe_icon.h"
@@ -186,6 +187,21 @@ void PipeDelegate::setEditorData(QWidget *editor, const QModelIndex &index) cons
 {
     if (static_cast<CommentEdit *>(editor)->text() != index.data(Qt::EditRole).toString())
         QStyledItemDelegate::setEditorData(editor, index);
+}
+
+// Other comments may have taken the room since the editor was opened.
+void PipeDelegate::setModelData(QWidget *editor, QAbstractItemModel *model,
+                                const QModelIndex &index) const
+{
+    auto *const comment = static_cast<CommentEdit *>(editor);
+    const int limit = index.data(PipelineModel::ByteLimitRole).toInt();
+    const QString typed = comment->text(), kept = truncateUtf8(typed, limit);
+    if (kept != typed) {
+        comment->setText(kept);
+        emit const_cast<PipeDelegate *>(this)->commentCut(
+            tr("The comment was cut off after %1 bytes.").arg(limit));
+    }
+    QStyledItemDelegate::setModelData(editor, model, index);
 }
 
 // While another window has the keys, such as a question, the comment stays open as well.

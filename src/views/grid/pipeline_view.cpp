@@ -63,6 +63,7 @@ PipelineView::PipelineView(QWidget *parent) : QTableView(parent), m_delegate(new
     setDragDropMode(DragDrop);
     setDropIndicatorShown(false);
     setItemDelegate(m_delegate);
+    connect(m_delegate, &PipeDelegate::commentCut, this, &PipelineView::advise);
 
     constexpr int roomForAFullPreset = 64 * 1024; // KiB
     QPixmapCache::setCacheLimit(roomForAFullPreset);

@@ -33,8 +33,8 @@ signals:
     // Another cell became current, or another pipe stands there.
     void selectedPipeChanged(const QModelIndex &index);
     void removableChanged(bool canRemove); // of what is selected
-    // On a pipe that was refused, from the palette or dragged over the last row. Empty when one has
-    // found its place since.
+    // On a comment that was cut, or a pipe that was refused, from the palette or dragged over the
+    // last row. Empty when one has found its place since.
     void adviceChanged(const QString &advice);
 
 protected:

@@ -497,6 +497,14 @@ void PipelineViewTest::keepsACommentOpenThroughPatches()
     type(Qt::Key_Escape);
     QTRY_VERIFY(preset.view.hasFocus());
     QCOMPARE(preset.rows().last(), QString("# Lead"));
+
+    // Another comment takes the room.
+    preset.view.edit(preset.document.index(2, 0));
+    preset.document.setAnnotationCapacity(preset.document.getAnnotationCapacity() -
+                                          preset.document.getAnnotationBytesFree());
+    QSignalSpy notices(&preset.view, &PipelineView::adviceChanged);
+    type(Qt::Key_End, 'e', 'r', Qt::Key_Return);
+    QTRY_COMPARE(notices.size(), 1);
 }
 
 // Without a text, a comment goes. But somebody who empties it may only be about to type another.
