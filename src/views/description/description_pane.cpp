@@ -109,8 +109,13 @@ void DescriptionPane::showDescription()
     const QString &text = m_document.getDescription();
     m_view->document()->setDefaultFont(forLargeText(font()));
     m_view->setHtml(toPage(text, font()));
-    if (m_edit->toPlainText() != text)
+    if (m_edit->toPlainText() != text) {
+        const int place = m_edit->textCursor().position();
         m_edit->setPlainText(text);
+        QTextCursor cursor = m_edit->textCursor(); // Somebody may be typing there.
+        cursor.setPosition(std::min(place, m_edit->document()->characterCount() - 1));
+        m_edit->setTextCursor(cursor);
+    }
     m_edit->document()->setModified(false);
     emit unstoredTextChanged(false); // Qt does not tell it when the text became empty.
 }

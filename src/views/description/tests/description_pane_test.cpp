@@ -46,6 +46,13 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     undoStack.undo();
     QVERIFY(view->toPlainText().isEmpty());
     QVERIFY(!isUnstored);
+
+    // An AI client changes what somebody types.
+    pane.findChild<QToolButton *>("editDescription")->click();
+    QTest::keyClicks(edit, "Bas");
+    document.setDescription("Bass and pad");
+    QTest::keyClick(edit, 'e');
+    QCOMPARE(edit->toPlainText(), QString("Bases and pad"));
 }
 
 // Its description has no more than the usual bytes.
