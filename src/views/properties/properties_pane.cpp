@@ -167,10 +167,9 @@ void PropertiesPane::onPipeShown(bool isAnother)
     else
         restoreState(m_stateBefore);
     const QList<QAction *> formerActions = m_actions->actions();
-    for (QAction *const action : formerActions) {
-        m_actions->removeAction(action);
+    for (QAction *const action : formerActions)
         action->deleteLater(); // It may be the one that runs.
-    }
+    m_actions->clear();
     const QStringList actions = m_model.actions();
     for (const QString &label : actions)
         m_actions->addAction(label, &m_model, [this, label] {
