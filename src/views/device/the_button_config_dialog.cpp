@@ -75,6 +75,9 @@ QScrollArea *TheButtonConfigDialog::layOutGroups()
     layout->addWidget(layOutPresetChange());
     layout->addWidget(layOutGeneral());
     layout->addStretch();
+    for (QWidget *const field :
+         std::initializer_list<QWidget *>{m_inputPort, m_inputChannel, m_initialPreset})
+        field->installEventFilter(this);
 
     auto *const area = new QScrollArea;
     area->setWidget(groups);
@@ -220,9 +223,6 @@ void TheButtonConfigDialog::showSettings()
     }
     m_deviceName->setText(m_device.deviceName);
     m_initialPreset->setCurrentIndex(m_device.flags0 & startsWithPreset1);
-    for (QWidget *const field :
-         std::initializer_list<QWidget *>{m_inputPort, m_inputChannel, m_initialPreset})
-        field->installEventFilter(this);
 }
 
 DeviceState TheButtonConfigDialog::settings() const
