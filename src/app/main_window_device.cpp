@@ -94,10 +94,11 @@ void MainWindow::onSyncStatusChanged()
     m_commands.updateActions();
 }
 
-// A box that opens inside a drag gets no input, and the window seems to hang.
+// A box that opens inside a drag gets no input, and the window seems to hang. While somebody types,
+// the next key would close it unread.
 void MainWindow::onLinkLost(int errorCode)
 {
-    if (isPipeDragActive())
+    if (isPipeDragActive() || isTyping())
         QTimer::singleShot(retryDelay, this, [this, errorCode] { onLinkLost(errorCode); });
     else
         showError(linkLostText(errorCode));

@@ -16,6 +16,7 @@
 
 #include <QDialogButtonBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QSignalSpy>
 #include <QStatusBar>
@@ -134,7 +135,7 @@ private slots:
     void watchesTheSelectedPipe();
     void tellsOnceThatTheLinkIsLost_data();
     void tellsOnceThatTheLinkIsLost();
-    void opensNoBoxDuringADrag();
+    void opensNoBoxDuringADragOrAText();
     void exportsAndImportsTheWholeDevice();
     void enterStoresOnlyThePresetOfTheDevice();
     void enterKeepsSlotAfterARestart();
@@ -416,7 +417,7 @@ void DeviceInWindowTest::tellsOnceThatTheLinkIsLost()
     QCOMPARE(studio.difference(), QString());
 }
 
-void DeviceInWindowTest::opensNoBoxDuringADrag()
+void DeviceInWindowTest::opensNoBoxDuringADragOrAText()
 {
     Studio studio;
     studio.window.deviceConnect();
@@ -425,8 +426,11 @@ void DeviceInWindowTest::opensNoBoxDuringADrag()
     setPipeDragActive(true);
     studio.device.unplug();
     const bool isLost = losses.wait(30'000);
+    QLineEdit text;
+    QTest::keyClick(&text, 'a');
     setPipeDragActive(false);
     QVERIFY(isLost);
+    QTest::qWait(500); // more than the box waits after a drag
     QCOMPARE(user.takeSeen(), QStringList());
 
     QStringList seen;
