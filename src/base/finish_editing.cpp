@@ -23,6 +23,8 @@ public:
         const auto *const widget = isKey ? qobject_cast<QWidget *>(object) : nullptr;
         if (widget && widget->testAttribute(Qt::WA_InputMethodEnabled)) // it takes text
             latestKey.start();
+        else if (event->type() == QEvent::MouseButtonPress) // The keys no longer have the user.
+            latestKey.invalidate();
         return false;
     }
 
