@@ -63,10 +63,12 @@ QModelIndex PipesList::moveCursor(CursorAction action, Qt::KeyboardModifiers mod
 
 void PipesList::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
-        choose(currentItem());
-    else
-        QListWidget::keyPressEvent(event);
+    if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
+        return QListWidget::keyPressEvent(event);
+    QListWidgetItem *const chosen = currentItem();
+    keyboardSearch({}); // The next letters begin another name. But this also moves on.
+    setCurrentItem(chosen);
+    choose(chosen);
 }
 
 void PipesList::startDrag(Qt::DropActions)

@@ -314,7 +314,7 @@ void PipelineViewTest::buildsAPipelineFromThePalette()
     PipesList palette;
     connect(&palette, &PipesList::pipeChosen, &preset.view, &PipelineView::addPipe);
     for (const char *const kind : {"Input", "Transpose", "Output", "Chance", "Clock", "Input"}) {
-        palette.setCurrentItem(palette.findItems(kind, Qt::MatchExactly).last());
+        QTest::keyClicks(&palette, kind);
         QTest::keyClick(&palette, Qt::Key_Return);
     }
     // What follows the output takes the last place before it.
