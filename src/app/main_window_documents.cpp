@@ -140,6 +140,8 @@ bool MainWindow::confirmUnsavedChanges(EditorAction reason)
                                work.inWindow && !(belongsToDevice && m_bench.canStoreAll())};
     const std::optional<UnsavedWork> saved =
         askToSave(work, proposal, m_sync.currentPreset(), this);
+    if (saved && saved->onDevice && !m_sync.isConnected()) // It went while the user was asked.
+        return confirmUnsavedChanges(reason);
     return saved && (!saved->inWindow || saveDocument()) &&
            (!saved->onDevice || report(m_bench.deviceStore(m_sync.currentPreset())));
 }

@@ -138,6 +138,7 @@ private slots:
     void opensNoBoxDuringADragOrAText();
     void exportsAndImportsTheWholeDevice();
     void enterStoresOnlyThePresetOfTheDevice();
+    void asksAgainWhenTheDeviceGoes();
     void enterKeepsSlotAfterARestart();
     void enterStoresAlsoBeforeAnotherPresetIsLoaded();
     void asksBeforeItReplacesAStoredPreset();
@@ -475,6 +476,24 @@ void DeviceInWindowTest::enterStoresOnlyThePresetOfTheDevice()
             studio.device.with([](SimulatedMemory &memory) { return memory.stored(1).store; });
         QCOMPARE(::difference(stored, studio.playedPreset()).isEmpty(), isFromDevice);
     }
+}
+
+// While the user is asked. Then only a file can take what is unsaved.
+void DeviceInWindowTest::asksAgainWhenTheDeviceGoes()
+{
+    Studio studio;
+    studio.window.deviceConnect();
+    studio.addPipeline();
+    answerDialog([&studio](QWidget &question) {
+        QVERIFY(!question.findChild<QWidget *>("storeToDevice")->isHidden());
+        studio.window.workbench().leaveDevice();
+        answerDialog([](QWidget &next) {
+            QVERIFY(next.findChild<QWidget *>("storeToDevice")->isHidden());
+            answer(next, QDialogButtonBox::Cancel);
+        });
+        answer(question, QDialogButtonBox::Save);
+    });
+    QVERIFY(!studio.window.close());
 }
 
 // The device has gone on playing a new preset, and its slot still holds the old one.
