@@ -278,7 +278,7 @@ bool ZentrixSync::storePreset(const PresetContent &preset, int slot)
         if (!saveDevice(slot, preset.store.usedCount() <= 1))
             return false;
         // The device may have loaded a preset right before, and stored that one.
-        isStored = !noticesPresetSwitch();
+        isStored = findChanges() != PresetChanged;
     }
     if (isStored)
         m_mark.checkCopy(slot);
@@ -350,6 +350,18 @@ quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
         if (!reply)
             return 0;
         pipes.push_back(reply->read<pipe_id_t, pipe_t>());
+    }
+    // A control changes neither the kind of a pipe nor its place in the chain. So a preset was
+    // loaded, within an edit whose other parts have hidden that, for want of a mark.
+    const bool isOther = std::ranges::any_of(pipes, [this](const auto &changed) {
+        const auto &[id, pipe] = changed;
+        const pipe_t open = m_openPipes ? m_openPipes->pipe(id) : pipe;
+        return pipe.kind() != open.kind() || pipe.next() != open.next();
+    });
+    if (isOther) {
+        m_hasSentEdits = true;
+        reportOtherPreset();
+        return PresetChanged;
     }
     std::vector<std::tuple<port_t, pipe_id_t>> heads;
     const bool hasInput = std::ranges::any_of(

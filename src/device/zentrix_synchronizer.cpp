@@ -76,7 +76,7 @@ void ZentrixSynchronizer::sendChanges()
     if (!step)
         return m_sync.endEdit();
     // A preset that was loaded in the middle has got the rest of the edit.
-    if (*step == UnsoundPreset && m_sync.noticesPresetSwitch())
+    if (*step == UnsoundPreset && m_sync.findChanges() == ZentrixSync::PresetChanged)
         return;
     m_sync.disconnectPorts();
     m_sync.syncError(*step);

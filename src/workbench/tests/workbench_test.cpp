@@ -58,6 +58,7 @@ private slots:
     void storesNoPresetThatIsLoadedMeanwhile();
     void takesPresetThatIsLoadedDuringStore();
     void noticesLoadWithoutMark();
+    void noticesLoadWithinCommandWithoutMark();
     void claimsNothingWhenLinkIsLostAtTheEnd();
     void namesNoOtherSlotAfterLostLink();
     void takesSlotAfterCutPatch();
@@ -360,6 +361,34 @@ void WorkbenchTest::noticesLoadWithoutMark()
     at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
     at.bench.sync().blockMidiControl(); // polls
     QVERIFY(!at.bench.isInStep());
+}
+
+// The rest of an edit makes the device count as modified again.
+void WorkbenchTest::noticesLoadWithinCommandWithoutMark()
+{
+    Bench at;
+    at.zentrix.device.with([](SimulatedMemory &memory) { memory.firmware = {1, 15, 0}; });
+    QVERIFY(at.takeOver());
+    addRows(at.document, {"Input"});
+    const auto loadBefore = [&at](Opcode opcode) {
+        at.zentrix.device.interfere(
+            [opcode, loads = 1](SimulatedMemory &memory, const BoxComMessage &request) mutable {
+                if (request.opcode == opcode && loads-- > 0)
+                    memory.load(1);
+            });
+    };
+    loadBefore(Opcode::MemoryCommand);
+    QVERIFY(at.bench.deviceStore(1)); // what is open
+    QCOMPARE(at.difference(), "");
+
+    addRows(at.document, {"Input"});
+    loadBefore(Opcode::WritePortHead);
+    addRows(at.document, {"Input > Delay"});
+    at.bench.sync().blockMidiControl(); // polls
+    QVERIFY(!at.bench.isInStep());
+    at.zentrix.device.with([](SimulatedMemory &memory) {
+        QCOMPARE(difference(memory.live().store, memory.stored(1).store), "");
+    });
 }
 
 void WorkbenchTest::claimsNothingWhenLinkIsLostAtTheEnd()
