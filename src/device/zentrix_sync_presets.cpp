@@ -18,6 +18,33 @@ enum DownloadError {
     EmptySlot = -7
 };
 
+using ChangedPipes = std::vector<std::tuple<pipe_id_t, pipe_t>>;
+using PortHeads = std::vector<std::tuple<port_t, pipe_id_t>>;
+
+int countListed(const MidiPipes &pipes)
+{
+    int count = 0;
+    for (int list = 0; list < MidiPipes::listCount; ++list)
+        count += static_cast<int>(std::ranges::distance(pipes.portList(list)));
+    return count;
+}
+
+// A control changes neither the kind of a pipe nor its chain, and it leaves the preset sound and
+// each input in the list of a port.
+bool isDoneByControls(MidiPipes open, const ChangedPipes &pipes, const PortHeads &heads)
+{
+    const int listed = countListed(open);
+    for (const auto &[id, pipe] : pipes) {
+        const pipe_t before = open.pipe(id);
+        if (pipe.kind() != before.kind() || pipe.next() != before.next())
+            return false;
+        open.setPipe(id, pipe);
+    }
+    for (const auto &[list, head] : heads)
+        open.setPortHead(list, head);
+    return MidiPipeline::check(open) == MidiPipeline::Ok && countListed(open) == listed;
+}
+
 } // namespace
 
 // The requests of one upload or download. Nothing is asked after it was cancelled.
@@ -342,7 +369,7 @@ void ZentrixSync::readPresetTexts()
 quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
 {
     // All is read before anything is reported: half of the changes could break the port lists.
-    std::vector<std::tuple<pipe_id_t, pipe_t>> pipes;
+    ChangedPipes pipes;
     for (int id = 0; id < std::min(8 * changedSlots.size(), MidiPipes::maxSlots); ++id) {
         if (!(changedSlots[id / 8] >> id % 8 & 1))
             continue;
@@ -351,19 +378,7 @@ quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
             return 0;
         pipes.push_back(reply->read<pipe_id_t, pipe_t>());
     }
-    // A control changes neither the kind of a pipe nor its place in the chain. So a preset was
-    // loaded, within an edit whose other parts have hidden that, for want of a mark.
-    const bool isOther = std::ranges::any_of(pipes, [this](const auto &changed) {
-        const auto &[id, pipe] = changed;
-        const pipe_t open = m_openPipes ? m_openPipes->pipe(id) : pipe;
-        return pipe.kind() != open.kind() || pipe.next() != open.next();
-    });
-    if (isOther) {
-        m_hasSentEdits = true;
-        reportOtherPreset();
-        return PresetChanged;
-    }
-    std::vector<std::tuple<port_t, pipe_id_t>> heads;
+    PortHeads heads;
     const bool hasInput = std::ranges::any_of(
         pipes, [](const auto &pipe) { return std::get<pipe_t>(pipe).kind() == kind::input; });
     for (int list = 0; list < MidiPipes::listCount && hasInput; ++list) {
@@ -373,8 +388,14 @@ quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
         heads.push_back(reply->read<port_t, pipe_id_t>());
     }
 
-    // A preset that was loaded meanwhile must not get into the open one.
-    if (noticesPresetSwitch())
+    // A preset that was loaded meanwhile must not get into the open one. Without a mark, the rest
+    // of an edit may have hidden the load.
+    const bool isHidden =
+        !m_mark.isHeld() && m_openPipes && !isDoneByControls(*m_openPipes, pipes, heads);
+    m_hasSentEdits |= isHidden;
+    if (isHidden)
+        reportOtherPreset();
+    if (isHidden || noticesPresetSwitch())
         return PresetChanged;
     for (const auto &[id, pipe] : pipes)
         emit pipeChanged(id, pipe);
