@@ -122,9 +122,9 @@ public:
     void markPreset(); // that the device plays, before the editor reads it
     bool isMarked() const { return m_mark.isHeld(); }
     void distrustMark() { m_mark.distrust(); } // until the link ends
-    // The device goes on playing what a file or another slot holds. Whoever connects next must not
-    // take that for the preset of the active slot.
-    void playForeignPreset();
+    // After a store in another slot. `isModified`: the active one holds another preset, for which
+    // the next connect must not take this.
+    void playOn(bool isModified);
     // Asks whether the device has loaded a preset, be it that of its active slot, and reports that.
     bool noticesPresetSwitch();
     quint32 monitor(); // polls, and gives a PollResult

@@ -94,10 +94,10 @@ void ZentrixSync::markPreset()
     m_mark.followComments(annotationsByteSize(comments));
 }
 
-void ZentrixSync::playForeignPreset()
+void ZentrixSync::playOn(bool isModified)
 {
     m_mark.nameSlot(m_device.currentPreset); // or the next connect would load that slot
-    setModified(true);
+    setModified(isModified);
 }
 
 bool ZentrixSync::noticesPresetSwitch()

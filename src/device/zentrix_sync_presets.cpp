@@ -244,8 +244,6 @@ ZentrixSync::Upload ZentrixSync::sendPreset(const PresetContent &preset, int slo
         reportOtherPreset();
         return sent;
     }
-    if (sent && slot == activePreset)
-        playForeignPreset();
     if (sent && !isLinkOpen())
         sent = failed(interrupted);
     if (isLinkOpen())

@@ -184,7 +184,7 @@ Result<PresetContent> Workbench::downloadDevicePreset()
         m_sync.markPreset();
         const int slot = m_sync.currentPreset();
         const bool wasModified = m_sync.device().modified;
-        if (!m_sync.isMarked()) // But a load clears this.
+        if (!m_sync.isMarked()) // Then a load shows by clearing this value.
             m_sync.setModified(true);
         Result<PresetContent> preset = readActivePreset();
         if (!m_sync.noticesPresetSwitch() && m_sync.isConnected()) {
@@ -303,10 +303,8 @@ Result<> Workbench::deviceStore(int slot)
         isInStep() && (!m_sync.noticesPresetSwitch() || device.currentPreset == active);
     const bool isAsInActive = isInStep() && !device.modified; // Then that slot holds it, too.
     const bool isStored = isOpen && m_sync.storePreset(m_document.content(), slot);
-    if (isStored && isInStep() && slot != active) {
-        m_sync.playForeignPreset(); // before a load can come while the names are written
-        m_sync.setModified(!isAsInActive);
-    }
+    if (isStored && isInStep() && slot != active)
+        m_sync.playOn(!isAsInActive); // before a load can come while the names are written
     if (!isStored || !m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
                                               device.usbIdOverride, device.devicePortNames))
         return failed(tr("The preset couldn't be stored!"));
