@@ -94,16 +94,12 @@ void finishEditing() { emit openEditors().finishing(); }
 
 void takeOverTyping() { emit openEditors().takingOver(); }
 
-void onFinishEditing(QObject *editor, const std::function<void()> &finish)
-{
-    onFinishEditing(editor, finish, finish);
-}
-
 void onFinishEditing(QObject *editor, const std::function<void()> &finish,
                      const std::function<void()> &takeOver)
 {
     QObject::connect(&openEditors(), &OpenEditors::finishing, editor, finish);
-    QObject::connect(&openEditors(), &OpenEditors::takingOver, editor, takeOver);
+    QObject::connect(&openEditors(), &OpenEditors::takingOver, editor,
+                     takeOver ? takeOver : finish);
 }
 
 void guardTyping(QWidget *editor) { editor->installEventFilter(new TypingGuard(editor)); }

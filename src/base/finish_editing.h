@@ -13,9 +13,9 @@ void finishEditing();
 void takeOverTyping();
 
 // `finish` takes over what was entered, if there is anything. It is called while `editor` lives.
-void onFinishEditing(QObject *editor, const std::function<void()> &finish);
+// `takeOver` does so for takeOverTyping(); without it, `finish` does.
 void onFinishEditing(QObject *editor, const std::function<void()> &finish,
-                     const std::function<void()> &takeOver);
+                     const std::function<void()> &takeOver = {});
 
 // When a cell goes, and this editor of it with the cell, the next keys are lost. In the view they
 // would remove or change what is there now.
