@@ -6,7 +6,11 @@ constexpr int longestByteString = 214;
 
 } // namespace
 
-bool ZentrixSync::requestValue(BoxComValue id) { return readValue(id).has_value(); }
+// Old firmware and the bootloader do not know all values.
+bool ZentrixSync::requestValue(BoxComValue id)
+{
+    return transact(request::readValue(id), usualWait, Manner::MayBeRefused).has_value();
+}
 
 bool ZentrixSync::writeSetting(BoxComValue id, quint32 value, quint32 known)
 {

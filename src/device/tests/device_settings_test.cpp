@@ -19,6 +19,7 @@ private slots:
     void writesOnlyWhatTheDeviceLacks_data();
     void writesOnlyWhatTheDeviceLacks();
     void refusesWhatCannotBeSent();
+    void keepsTheLinkToADeviceThatLacksAValue();
     void storesAndLoadsPresets();
     void readsLiveParam_data();
     void readsLiveParam();
@@ -69,6 +70,21 @@ void DeviceSettingsTest::refusesWhatCannotBeSent()
     QVERIFY(!zentrix.sync.setButtonMode(BoxComButtonMode(4)));
     QVERIFY(!zentrix.sync.setCustomButtonMessage(QByteArray(215, '\x7F')));
     QCOMPARE(zentrix.device.takeRequests(), Requests());
+}
+
+// The menus ask for this one whenever they open.
+void DeviceSettingsTest::keepsTheLinkToADeviceThatLacksAValue()
+{
+    for (const BoxComMode mode : {BoxComMode::Application, BoxComMode::Bootloader}) {
+        LinkedDevice zentrix;
+        zentrix.device.with([mode](SimulatedMemory &memory) {
+            memory.firmware = {1, 11, 5};
+            memory.mode = mode;
+        });
+        QVERIFY(zentrix.connect());
+        QVERIFY(!zentrix.sync.requestValue(V::StoredPresetMask));
+        QVERIFY(zentrix.sync.status() != DeviceStatus::Disconnected);
+    }
 }
 
 void DeviceSettingsTest::storesAndLoadsPresets()
