@@ -65,6 +65,10 @@ bool EditorDiscoveryRecord::save() const
 
 void EditorDiscoveryRecord::saveIfNone() const
 {
+    // Where a file needs a name from the start, as on NFS, each attempt changes the folder, and
+    // whoever watches that would try again for ever.
+    if (QFile::exists(discoveryFilePath()))
+        return;
     const QByteArray bytes = toBytes(*this);
     QTemporaryFile file(discoveryFilePath() + ".XXXXXX"); // for its user alone
     if (file.open() && file.write(bytes) == bytes.size() && file.flush())
