@@ -7,9 +7,10 @@
 
 namespace {
 
-// The slot stands behind the sign.
-constexpr char sign[] = "ZXS";
-constexpr int slotOffset = 3, first = 4, second = 8, numberSize = 4, markSize = 12;
+// Behind the sign stand the content and the slot.
+constexpr char sign[] = "ZX";
+constexpr int contentOffset = 2, slotOffset = 3, first = 4, second = 8, numberSize = 4,
+              markSize = 12;
 constexpr int place = annotationBlockCapacity - markSize;
 
 // No byte is 0xFF, which could end a comment.
@@ -30,11 +31,12 @@ bool PresetMark::write(int slot, const std::vector<BoxComMessage> &clearing)
     constexpr int attempts = 3; // A preset may be loaded in the middle of one.
     if (!m_sync.hasCapability(ISync::Comments))
         distrust();
+    if (!clearing.empty())
+        m_content = Content::Foreign;
     for (int i = 0; i < attempts && m_state != State::Lost; ++i) {
         m_state = State::Missing;
         const QByteArray number = anyNumber();
-        m_bytes = sign + QByteArray(1, static_cast<char>(slot)) + number +
-                  (clearing.empty() ? number : anyNumber());
+        m_bytes = head(slot) + number + (clearing.empty() ? number : anyNumber());
         if (send(0, m_bytes) && m_sync.transactAll(clearing, ZentrixSync::usualWait) &&
             read() == m_bytes) {
             m_state = State::Held;
@@ -45,10 +47,34 @@ bool PresetMark::write(int slot, const std::vector<BoxComMessage> &clearing)
     return m_sync.transactAll(clearing, ZentrixSync::usualWait);
 }
 
-void PresetMark::nameSlot(int slot) { replace(slotOffset, QByteArray(1, static_cast<char>(slot))); }
+void PresetMark::nameSlot(int slot, Content content)
+{
+    m_content = content;
+    replace(0, head(slot));
+}
+
+// A store at the device clears the value Modified, also when another slot got the preset. Then the
+// copy in the active slot has another mark.
+void PresetMark::recognise()
+{
+    const DeviceState &device = m_sync.device();
+    const QByteArray found = m_sync.hasCapability(ISync::Comments) ? read() : QByteArray();
+    const bool isMarked =
+        found.startsWith(sign) && static_cast<quint8>(found[slotOffset]) == device.currentPreset;
+    const bool isFresh = found == QByteArray(markSize, '\0'); // No editor has been here.
+    m_content = isMarked  ? static_cast<Content>(found[contentOffset])
+                : isFresh ? Content::OfSlot
+                          : Content::Foreign;
+    if (device.modified && m_content == Content::OfSlot)
+        m_content = Content::Edited; // by a control
+    else if (!device.modified && (!isMarked || readCopy(device.currentPreset) == found))
+        m_content = Content::OfSlot;
+}
 
 bool PresetMark::beginEdit()
 {
+    if (m_content == Content::OfSlot)
+        m_content = Content::Edited;
     if (m_state != State::Held)
         return !hasGone();
     // When MIDI is blocked for this edit, the poll that did it has just looked.
@@ -57,7 +83,7 @@ bool PresetMark::beginEdit()
     if (!isSeen && read() != m_bytes)
         return false;
     if (isFirstPart)
-        replace(first, anyNumber());
+        replace(0, head(m_bytes[slotOffset]) + anyNumber());
     return true;
 }
 
@@ -99,8 +125,7 @@ void PresetMark::checkCopy(int slot)
     if (m_state != State::Held)
         return;
     m_state = State::Missing; // The device may refuse to read an empty preset.
-    const ZentrixSync::PresetContextResetter context(m_sync, slot);
-    const QByteArray copy = read();
+    const QByteArray copy = readCopy(slot);
     m_state = copy.isEmpty() || copy == m_bytes ? State::Held : State::Lost;
 }
 
@@ -133,6 +158,17 @@ QByteArray PresetMark::read()
 {
     const auto reply = ask(request::readBlock(BoxComValue::Comments, place));
     return reply && reply->data.size() == markSize ? reply->data : QByteArray();
+}
+
+QByteArray PresetMark::readCopy(int slot)
+{
+    const ZentrixSync::PresetContextResetter context(m_sync, slot);
+    return read();
+}
+
+QByteArray PresetMark::head(int slot) const
+{
+    return sign + QByteArray(1, static_cast<char>(m_content)) + static_cast<char>(slot);
 }
 
 bool PresetMark::send(int offset, const QByteArray &bytes)

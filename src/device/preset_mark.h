@@ -8,8 +8,9 @@ class ZentrixSync;
 // lost link has left only a part of an edit there.
 //
 // A loaded preset brings its own comments. Behind these, in the last bytes of their block, the
-// editor keeps the slot that the preset is meant for, and a random number twice. An edit renews the
-// first of the two when it begins and the second when it ends, so that no stored copy has both.
+// editor keeps the slot that the preset is meant for, its Content, and a random number twice. An
+// edit renews the first of the two when it begins and the second when it ends, so that no stored
+// copy has both.
 //
 //  state   | what tells of a load | until
 //  Held    | the mark             | comments fill its place
@@ -21,6 +22,9 @@ class ZentrixSync;
 class PresetMark
 {
 public:
+    // The device plays what its active slot holds, the same with edits, or another preset.
+    enum class Content : char { OfSlot = 'S', Edited = 'E', Foreign = 'F' };
+
     explicit PresetMark(ZentrixSync &sync) : m_sync(sync) {}
     Q_DISABLE_COPY_MOVE(PresetMark)
 
@@ -28,7 +32,9 @@ public:
     // A new mark. Requests that empty the preset go with it, for they may take it away. Then the
     // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
-    void nameSlot(int slot);
+    void nameSlot(int slot, Content content);
+    void recognise(); // the content that an earlier session has left on the device
+    Content content() const { return m_content; }
     bool beginEdit(); // or the next part of it; false: the mark has gone
     void endEdit();   // The preset is whole again.
     bool isHeld() const { return m_state == State::Held; }
@@ -44,10 +50,13 @@ private:
 
     std::optional<BoxCom::Reply> ask(const BoxComMessage &request);
     QByteArray read(); // nothing but a whole one
+    QByteArray readCopy(int slot);
+    QByteArray head(int slot) const;
     bool send(int offset, const QByteArray &bytes);
     void replace(int offset, const QByteArray &bytes);
 
     ZentrixSync &m_sync;
     State m_state = State::Missing;
+    Content m_content = Content::OfSlot; // of what the device plays, also without a mark
     QByteArray m_bytes;
 };

@@ -121,6 +121,8 @@ public:
     void setOpenPipes(const MidiPipes &pipes) { m_openPipes = &pipes; }
     void markPreset(); // that the device plays, before the editor reads it
     bool isMarked() const { return m_mark.isHeld(); }
+    // A preset that neither came from the active slot nor was stored there.
+    bool playsForeignPreset() const { return m_mark.content() == PresetMark::Content::Foreign; }
     void distrustMark() { m_mark.distrust(); } // until the link ends
     // After a store in another slot. `isModified`: the active one holds another preset, for which
     // the next connect must not take this.

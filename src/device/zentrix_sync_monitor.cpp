@@ -91,12 +91,16 @@ void ZentrixSync::markPreset()
     readValue(BoxComValue::CurrentPreset);
     readValue(BoxComValue::Modified);
     m_mark.forget();
+    m_mark.recognise();
+    setModified(m_mark.content() != PresetMark::Content::OfSlot);
     m_mark.followComments(annotationsByteSize(comments));
 }
 
 void ZentrixSync::playOn(bool isModified)
 {
-    m_mark.nameSlot(m_device.currentPreset); // or the next connect would load that slot
+    // or the next connect would load that slot
+    m_mark.nameSlot(m_device.currentPreset,
+                    isModified ? PresetMark::Content::Foreign : PresetMark::Content::OfSlot);
     setModified(isModified);
 }
 

@@ -299,7 +299,7 @@ bool ZentrixSync::storePreset(const PresetContent &preset, int slot)
             continue;
         if (!sent)
             return false;
-        m_mark.nameSlot(slot);
+        m_mark.nameSlot(slot, PresetMark::Content::OfSlot);
         if (!saveDevice(slot, preset.store.usedCount() <= 1))
             return false;
         // The device may have loaded a preset right before, and stored that one.

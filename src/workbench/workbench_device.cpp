@@ -189,7 +189,7 @@ Result<PresetContent> Workbench::downloadDevicePreset()
         Result<PresetContent> preset = readActivePreset();
         if (!m_sync.noticesPresetSwitch() && m_sync.isConnected()) {
             m_sync.setModified(wasModified);
-            if (preset && wasModified) // The device describes only what its slots hold.
+            if (preset && m_sync.playsForeignPreset()) // The device describes only its slots.
                 preset->description = recordsOf(*preset) == recordsOf(m_document.content())
                                           ? m_document.getDescription()
                                           : QString();

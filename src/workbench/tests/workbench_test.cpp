@@ -52,6 +52,7 @@ private slots:
     void offersToSaveWhatWouldBeLost_data();
     void offersToSaveWhatWouldBeLost();
     void describesNoUnstoredPreset();
+    void knowsWhichSlotWasStoredAtTheDevice();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -262,7 +263,29 @@ void WorkbenchTest::describesNoUnstoredPreset()
     QVERIFY(at.takeOver());
     QCOMPARE(at.document.getDescription(), "Lead"); // The open preset is the same.
     QVERIFY(restart());
+    QCOMPARE(at.document.getDescription(), "Lead"); // It is still that of the slot.
+    at.bench.installDocument(PresetContent(), {});
+    QVERIFY(at.bench.uploadDocument() && restart());
     QCOMPARE(at.document.getDescription(), "");
+}
+
+// Which clears the value Modified.
+void WorkbenchTest::knowsWhichSlotWasStoredAtTheDevice()
+{
+    for (const int slot : {1, 5}) {
+        Bench at;
+        QVERIFY(at.takeOver());
+        at.bench.installDocument(at.document.content(), "song.zxp");
+        QVERIFY(at.bench.uploadDocument());
+        at.bench.leaveDevice();
+        at.zentrix.device.with(
+            [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
+        for (int time = 0; time < 2; ++time) {
+            QVERIFY(at.takeOver());
+            QCOMPARE(at.bench.belongsInActiveSlot(), slot == 1);
+            at.bench.leaveDevice();
+        }
+    }
 }
 
 void WorkbenchTest::keepsNumbersOfMappings()
