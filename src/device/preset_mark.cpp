@@ -53,28 +53,40 @@ void PresetMark::nameSlot(int slot, Content content)
     replace(0, head(slot));
 }
 
-// A store at the device clears the value Modified, also when another slot got the preset. Then the
-// copy in the active slot has another mark.
 void PresetMark::recognise()
 {
     const DeviceState &device = m_sync.device();
     const QByteArray found = m_sync.hasCapability(ISync::Comments) ? read() : QByteArray();
-    const bool isMarked =
-        found.startsWith(sign) && static_cast<quint8>(found[slotOffset]) == device.currentPreset;
-    const bool isFresh = found == QByteArray(markSize, '\0'); // No editor has been here.
-    m_content = isMarked  ? static_cast<Content>(found[contentOffset])
-                : isFresh ? Content::OfSlot
-                          : Content::Foreign;
-    if (device.modified && m_content == Content::OfSlot)
-        m_content = Content::Edited; // by a control
-    else if (!device.modified && (!isMarked || readCopy(device.currentPreset) == found))
+    const bool isMark = found.startsWith(sign);
+    // Only a control has changed it since it was loaded. `Fresh`: no editor has been here.
+    const bool isFresh = found == QByteArray(markSize, '\0');
+    if (isFresh || (isMark && readCopy(device.currentPreset) == found))
         m_content = Content::OfSlot;
+    else
+        m_content = isMark ? static_cast<Content>(found[contentOffset]) : Content::Foreign;
+
+    // A store at the device clears the value Modified, also when another slot got the preset.
+    if (device.modified && m_content == Content::OfSlot)
+        m_content = Content::Edited;
+    else if (!device.modified && !isMark)
+        m_content = wasStoredElsewhere() ? Content::Kept : Content::OfSlot;
+}
+
+// At the device, since the editor connected.
+bool PresetMark::wasStoredElsewhere()
+{
+    const DeviceState &device = m_sync.device();
+    const quint8 before = device.lastStoredPreset;
+    return m_sync.requestValue(BoxComValue::LastStoredPreset) &&
+           device.lastStoredPreset != before && device.lastStoredPreset != device.currentPreset;
 }
 
 bool PresetMark::beginEdit()
 {
     if (m_content == Content::OfSlot)
         m_content = Content::Edited;
+    else if (m_content == Content::Kept)
+        m_content = Content::Foreign;
     if (m_state != State::Held)
         return !hasGone();
     // When MIDI is blocked for this edit, the poll that did it has just looked.
@@ -135,9 +147,11 @@ bool PresetMark::isOfPart()
         return false;
     const ZentrixSync::PresetContextResetter context(m_sync, activePreset);
     const QByteArray found = read();
-    return found.startsWith(sign) &&
-           (isInEdit(found) ||
-            m_sync.readValue(BoxComValue::CurrentPreset) != static_cast<quint8>(found[slotOffset]));
+    if (!found.startsWith(sign) || isInEdit(found))
+        return found.startsWith(sign);
+    const std::optional<quint32> slot = m_sync.readValue(BoxComValue::CurrentPreset);
+    // The device's own button may have stored it in that slot.
+    return slot != static_cast<quint8>(found[slotOffset]) && readCopy(slot.value_or(0)) != found;
 }
 
 void PresetMark::forget()

@@ -22,8 +22,13 @@ class ZentrixSync;
 class PresetMark
 {
 public:
-    // The device plays what its active slot holds, the same with edits, or another preset.
-    enum class Content : char { OfSlot = 'S', Edited = 'E', Foreign = 'F' };
+    // Of what the device plays. An edit makes Edited of OfSlot, and Foreign of Kept.
+    enum class Content : char {
+        OfSlot = 'A', // what the active slot holds
+        Edited,
+        Kept, // what a file or another slot holds
+        Foreign
+    };
 
     explicit PresetMark(ZentrixSync &sync) : m_sync(sync) {}
     Q_DISABLE_COPY_MOVE(PresetMark)
@@ -51,6 +56,7 @@ private:
     std::optional<BoxCom::Reply> ask(const BoxComMessage &request);
     QByteArray read(); // nothing but a whole one
     QByteArray readCopy(int slot);
+    bool wasStoredElsewhere();
     QByteArray head(int slot) const;
     bool send(int offset, const QByteArray &bytes);
     void replace(int offset, const QByteArray &bytes);

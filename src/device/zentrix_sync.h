@@ -121,11 +121,12 @@ public:
     void setOpenPipes(const MidiPipes &pipes) { m_openPipes = &pipes; }
     void markPreset(); // that the device plays, before the editor reads it
     bool isMarked() const { return m_mark.isHeld(); }
-    // A preset that neither came from the active slot nor was stored there.
-    bool playsForeignPreset() const { return m_mark.content() == PresetMark::Content::Foreign; }
+    // Neither it nor an earlier state of it is in the active slot.
+    bool playsForeignPreset() const { return m_mark.content() >= PresetMark::Content::Kept; }
+    bool playsUnsavedPreset() const;           // which neither a slot nor a file holds
     void distrustMark() { m_mark.distrust(); } // until the link ends
-    // After a store in another slot. `isModified`: the active one holds another preset, for which
-    // the next connect must not take this.
+    // After a store in another slot or in a file. `isModified`: the active slot holds another
+    // preset, for which the next connect must not take this.
     void playOn(bool isModified);
     // Asks whether the device has loaded a preset, be it that of its active slot, and reports that.
     bool noticesPresetSwitch();

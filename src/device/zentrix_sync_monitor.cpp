@@ -96,11 +96,17 @@ void ZentrixSync::markPreset()
     m_mark.followComments(annotationsByteSize(comments));
 }
 
+bool ZentrixSync::playsUnsavedPreset() const
+{
+    using enum PresetMark::Content;
+    return m_mark.content() == Edited || m_mark.content() == Foreign;
+}
+
 void ZentrixSync::playOn(bool isModified)
 {
     // or the next connect would load that slot
     m_mark.nameSlot(m_device.currentPreset,
-                    isModified ? PresetMark::Content::Foreign : PresetMark::Content::OfSlot);
+                    isModified ? PresetMark::Content::Kept : PresetMark::Content::OfSlot);
     setModified(isModified);
 }
 

@@ -56,8 +56,8 @@ void Workbench::installDocument(const PresetContent &preset, const QString &file
     });
     m_document.setVersion(m_document.nextVersion());
     m_descriptionModified = false;
-    m_origin.slot.reset();
-    markSaved(fileName);
+    m_origin = {fileName};
+    markUnmodified();
     emit presetExchanged();
 }
 
@@ -84,6 +84,8 @@ void Workbench::markSaved(const QString &fileName)
 {
     m_origin.file = fileName;
     m_origin.isNameMadeUp = false;
+    if (isInStep() && m_sync.device().modified)
+        m_sync.playOn(true);
     markUnmodified();
 }
 

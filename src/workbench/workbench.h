@@ -114,8 +114,8 @@ private:
     // Where the open preset came from, or was stored last.
     struct Origin {
         QString file;
-        bool isNameMadeUp = false; // There is no such file.
-        std::optional<int> slot;   // of the device
+        bool isNameMadeUp = false;    // There is no such file.
+        std::optional<int> slot = {}; // of the device
     };
     class ExchangeOriginCommand;
 

@@ -226,7 +226,7 @@ void Workbench::finishDownloadedDocument()
         QLocale::c().toString(QDateTime::currentDateTime(), "'Zentrix' yyyy.MM.dd hh.mm.ss");
     m_origin.isNameMadeUp = true;
     finishTakeOver();
-    if (m_sync.device().modified && !m_document.isEmpty())
+    if (m_sync.playsUnsavedPreset() && !m_document.isEmpty())
         m_documentVersion = noVersion;
 }
 
@@ -278,11 +278,14 @@ Result<> Workbench::uploadDocument()
     if (!hasPlacesFor(m_sync.device(), m_document))
         return failed(tr("The preset is too large for the connected Zentrix!"));
     const ZentrixSync::Upload sent = m_sync.sendPreset(m_document.content());
-    if (sent)
+    if (sent && !isModified())
+        m_sync.playOn(true);
+    if (sent && m_sync.isConnected())
         return {};
-    if (sent.error() == ZentrixSync::otherPresetLoaded)
+    const int error = sent ? 0 : sent.error();
+    if (error == ZentrixSync::otherPresetLoaded)
         return failed(tr("The preset couldn't be sent: Zentrix has loaded another one meanwhile."));
-    return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(sent.error()));
+    return failed(tr("The preset couldn't be sent to Zentrix! Error: %1").arg(error));
 }
 
 Result<> Workbench::deviceLoad(int slot)

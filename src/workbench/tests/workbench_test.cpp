@@ -156,7 +156,6 @@ void WorkbenchTest::knowsWhichSlotIsItsOwn()
     at.bench.installDocument(at.document.content(), "song.zxp");
     QVERIFY(at.bench.uploadDocument() && returns());
     QVERIFY(!at.bench.belongsInActiveSlot());
-    QCOMPARE(at.bench.documentVersion(), Workbench::noVersion);
     QVERIFY(at.bench.deviceStore(7) && returns()); // The active slot still holds another one.
     QVERIFY(!at.bench.belongsInActiveSlot());
     QVERIFY(at.bench.deviceStore(1) && returns());
@@ -210,6 +209,11 @@ void WorkbenchTest::offersToSaveWhatWouldBeLost_data()
         restart(at);
     };
     row("discarded before a restart", onDeviceOnly, discard);
+    row("saved in a file before a restart", nothing, [=](Bench &at) {
+        edit(at);
+        at.bench.markSaved("song.zxp");
+        restart(at);
+    });
     row("new before a restart", nothing, [=](Bench &at) {
         at.bench.installDocument(PresetContent(), {});
         QVERIFY(at.bench.uploadDocument());
@@ -272,18 +276,27 @@ void WorkbenchTest::describesNoUnstoredPreset()
 // Which clears the value Modified.
 void WorkbenchTest::knowsWhichSlotWasStoredAtTheDevice()
 {
-    for (const int slot : {1, 5}) {
-        Bench at;
-        QVERIFY(at.takeOver());
-        at.bench.installDocument(at.document.content(), "song.zxp");
-        QVERIFY(at.bench.uploadDocument());
-        at.bench.leaveDevice();
-        at.zentrix.device.with(
-            [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
-        for (int time = 0; time < 2; ++time) {
+    for (const quint8 minor : {16, 15}) { // The older firmware keeps no mark.
+        for (const int slot : {1, 5}) {
+            Bench at;
+            at.zentrix.device.with([minor](SimulatedMemory &memory) {
+                memory.firmware = {1, minor, 9};
+            });
             QVERIFY(at.takeOver());
+            at.bench.installDocument(at.document.content(), "song.zxp");
+            QVERIFY(at.bench.uploadDocument());
+            if (minor == 16)
+                at.bench.leaveDevice();
+            at.zentrix.device.with(
+                [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
+            if (minor == 16)
+                QVERIFY(at.takeOver());
+            else
+                QVERIFY(at.bench.takeDevicePreset()); // It passes for a load.
             QCOMPARE(at.bench.belongsInActiveSlot(), slot == 1);
             at.bench.leaveDevice();
+            QVERIFY(at.takeOver());
+            QCOMPARE(at.bench.belongsInActiveSlot(), slot == 1);
         }
     }
 }
