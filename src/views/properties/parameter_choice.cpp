@@ -59,10 +59,8 @@ int pickControllerNumber(PipelineModel *document, QWidget *parent)
     if (!document)
         return -1;
     constexpr int lowerHalf = 1; // a resolution
-    const std::size_t version = document->getVersion();
-    const QPointer<PipelineModel> guarded = document;
-    const std::optional<QJsonObject> binding = chooseBinding(guarded, {0, true}, parent);
-    if (!binding || document->getVersion() != version)
+    const std::optional<QJsonObject> binding = chooseBinding(document, {0, true}, parent);
+    if (!binding)
         return -1;
     const bool isLowerHalf = binding->value("zentrix_resolution").toInt() == lowerHalf;
     return binding->value(isLowerHalf ? "lsb" : "msb").toInt();

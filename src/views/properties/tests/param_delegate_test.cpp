@@ -528,7 +528,10 @@ void ParamDelegateTest::takesControllersFromTheBrowser()
     QVERIFY(box && box->isVisible());
     QCOMPARE(stored(1), 0);
 
-    answerDialog([](QWidget &browser) {
+    answerDialog([this](QWidget &browser) {
+        takeOverTyping();
+        m_document->setDescription("Somebody else's");
+        QCoreApplication::processEvents();
         QVERIFY(QTest::qWaitForWindowActive(&browser));
         auto *const results = browser.findChild<QListView *>("parameterResults");
         QVERIFY(QTest::qWaitFor([results] { return results->isEnabled(); }));
@@ -541,10 +544,10 @@ void ParamDelegateTest::takesControllersFromTheBrowser()
     button->click();
     QVERIFY(box);
     QCOMPARE(stored(1), 74);
-    QCOMPARE(m_undo->count(), 0);
+    QCOMPARE(m_undo->count(), 1);
     QTest::keyClick(box, Qt::Key_Return);
     QTRY_VERIFY(!box);
-    QCOMPARE(m_undo->count(), 1);
+    QCOMPARE(m_undo->count(), 2);
 
     // Whoever changes the preset meanwhile closes the editor, and the browser with it.
     box = open<QSpinBox>(1);
@@ -553,7 +556,7 @@ void ParamDelegateTest::takesControllersFromTheBrowser()
     box->findChild<QToolButton *>("chooseCC")->click();
     QVERIFY(!box);
     QCOMPARE(stored(1), 7);
-    QCOMPARE(m_undo->count(), 2);
+    QCOMPARE(m_undo->count(), 3);
 }
 
 // Only a connected device has values with names, so a plain item stands for the cell.
