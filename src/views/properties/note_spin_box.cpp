@@ -18,6 +18,7 @@ NoteSpinBox::NoteSpinBox(QWidget *parent, const NoteValue &initial,
                          std::unique_ptr<const NoteValueValidator> validator)
     : QAbstractSpinBox(parent), m_validator(std::move(validator)), m_value(initial)
 {
+    setKeyboardTracking(false); // C is a note as well, and the beginning of C#4.
     connect(this, &QAbstractSpinBox::editingFinished, this, &NoteSpinBox::takeTypedValue);
     connect(lineEdit(), &QLineEdit::textEdited, this, [this] { showInputHint(*this, hint()); });
 }

@@ -90,9 +90,10 @@ void ParamDelegate::setEditorData(QWidget *editor, const QModelIndex &index) con
 // Makes a step of what is entered so far. The next one begins here.
 void ParamDelegate::takeOver(QWidget *editor)
 {
-    // Half a number would become a whole one in the editor, too.
+    // Half a value would become a whole one in the editor, too.
     const auto *const box = qobject_cast<QAbstractSpinBox *>(editor);
-    if (box && (!box->keyboardTracking() || !box->hasAcceptableInput()))
+    if (box && (!box->hasAcceptableInput() ||
+                (!box->keyboardTracking() && box->findChild<QLineEdit *>()->isModified())))
         return;
     const std::size_t version = model().document()->getVersion();
     emit commitData(editor);

@@ -52,6 +52,7 @@ private slots:
     void leavesAloneWhatAControllerTurns();
     void staysOpenWhileOthersEdit_data();
     void staysOpenWhileOthersEdit();
+    void takesOverNoHalfNote();
     void showsWhatOthersMakeOfAnUntouchedNumber();
     void losesTheKeysForALostEditor();
     void closesWhenItsCellIsReadOtherwise_data();
@@ -434,6 +435,25 @@ void ParamDelegateTest::staysOpenWhileOthersEdit()
         QCOMPARE(stored(delay_param::repetitions), repetitions);
         QCOMPARE(stored(delay_param::feedback), feedback);
     }
+}
+
+void ParamDelegateTest::takesOverNoHalfNote()
+{
+    show("Note Remap");
+    const QPointer<QWidget> editor = open(1);
+    QTest::keyClick(editor, Qt::Key_Up);
+    takeOverTyping();
+    QCOMPARE(m_undo->count(), 1);
+    const int stepped = stored(1);
+    for (const char key : {'C', '#', '4'}) {
+        QTest::keyClick(editor, key);
+        takeOverTyping();
+        QCOMPARE(stored(1), stepped);
+    }
+    QTest::keyClick(editor, Qt::Key_Return);
+    QTRY_VERIFY(!editor);
+    QCOMPARE(stored(1), 61);
+    QCOMPARE(m_undo->count(), 2);
 }
 
 void ParamDelegateTest::showsWhatOthersMakeOfAnUntouchedNumber()
