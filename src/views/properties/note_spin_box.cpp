@@ -7,6 +7,7 @@
 #include <QRegularExpression>
 
 #include <algorithm>
+#include <limits>
 
 NoteSpinBox::NoteSpinBox(QWidget *parent, const NoteValue &initial)
     : NoteSpinBox(parent, initial, std::make_unique<NoteValueValidator>(initial))
@@ -105,7 +106,13 @@ QValidator::State NoteSpinBox::validate(QString &text, int &position) const
     return std::max(m_validator->validate(text, position), QValidator::Intermediate);
 }
 
-void NoteSpinBox::fixup(QString &text) const { m_validator->fixup(text); }
+void NoteSpinBox::fixup(QString &text) const
+{
+    m_validator->fixup(text);
+    constexpr int highest = std::numeric_limits<int>::max();
+    if (const auto number = typedNumber(text, locale(), -highest, highest, true))
+        text = QString::number(*number, 'f', 0); // "12." is 12, as in other boxes.
+}
 
 QSize NoteSpinBox::sizeHint() const
 {

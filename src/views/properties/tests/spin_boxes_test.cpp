@@ -55,6 +55,7 @@ void SpinBoxesTest::editsNotes_data()
 
     QTest::newRow("untouched") << c4 << false << "" << 0 << 60 << "C4";
     QTest::newRow("typed") << c4 << false << "d5" << 0 << 74 << "d5";
+    QTest::newRow("number with a point") << c4 << false << "12." << 0 << 12 << "12.";
     QTest::newRow("no note") << c4 << false << "x" << 0 << 60 << "x";
     QTest::newRow("step from what was typed") << c4 << false << "d5" << 1 << 75 << "D#5";
     QTest::newRow("an octave down") << c4 << false << "" << -12 << 48 << "C3";
