@@ -11,14 +11,15 @@ std::optional<double> typedNumber(QString text, const QLocale &language, double 
     static const QRegularExpression unit(" ?(ms?|Hz?|%|°)$"); // as the cells show them
     text = text.simplified().remove(unit).remove(' ');
     for (QLocale writing : {language, QLocale(QLocale::English), QLocale(QLocale::German)}) {
-        if (text.startsWith('0')) // "0,500" has no thousands
+        // Neither "0,500" has thousands, nor a number of hertz up to 30.
+        if (text.startsWith('0') || (!isWhole && maximum < 1000))
             writing.setNumberOptions(QLocale::RejectGroupSeparator);
         bool isNumber = false;
-        double number = writing.toDouble(text, &isNumber);
-        if (isWhole)
-            number = std::trunc(number);
-        if (isNumber && number >= minimum && number <= maximum)
-            return number;
+        const double typed = writing.toDouble(text, &isNumber);
+        if (!isNumber)
+            continue;
+        const double number = isWhole ? std::trunc(typed) : typed;
+        return number >= minimum && number <= maximum ? std::optional(number) : std::nullopt;
     }
     return {};
 }

@@ -7,8 +7,8 @@
 #include <utility>
 
 // The number that somebody means who types `text`, with its unit or without. Not every keyboard
-// fits the language of the desktop: what that does not read as a number within the bounds is read
-// as English, and then as German. Whole numbers lose their decimals.
+// fits the language of the desktop: what is no number in it is read as English, and then as German.
+// Whole numbers lose their decimals. Empty for a number that is out of bounds, too.
 std::optional<double> typedNumber(QString text, const QLocale &language, double minimum,
                                   double maximum, bool isWhole);
 

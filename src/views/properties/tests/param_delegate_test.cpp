@@ -203,6 +203,7 @@ void ParamDelegateTest::readsNumbersHoweverTheyAreWritten_data()
         row("de_DE", kind, 1, "1,000", isWhole ? "1" : "0.96 ms");
     }
     row("en_US", rate, lfo_param::rate, "2,125", "2.125 Hz"); // has no thousands
+    row("en_US", "CC Remap", 1, "1,000", "0");                // too much, and not 1
 }
 
 // Not every keyboard fits the language of the desktop.
