@@ -129,12 +129,12 @@ std::vector<EnumDefinition::Entry> EnumSpinBox::entriesInRange() const
 
 void EnumSpinBox::stepBy(int steps)
 {
-    interpretText();
     const std::vector<EnumDefinition::Entry> entries = entriesInRange();
-    int next = value();
+    int next = valueFromText(lineEdit()->text());
     for (int i = 0; i < std::abs(steps); ++i)
         next = steps > 0 ? nextStop(entries, next) : previousStop(entries, next);
     setValue(next);
+    endTyping();
     selectNumber();
 }
 
@@ -156,7 +156,7 @@ void EnumSpinBox::keyPressEvent(QKeyEvent *event)
 
 void EnumSpinBox::openPopup()
 {
-    interpretText();
+    setValue(valueFromText(lineEdit()->text()));
     m_offered = entriesInRange();
     if (m_offered.empty())
         return;

@@ -30,6 +30,11 @@ QString NoteSpinBox::hint() const
     static const QRegularExpression beginning("^([A-G]#?-|OF?)?$");
     if (typedValue() || beginning.match(asNoteText(text())).hasMatch())
         return {};
+    return bounds();
+}
+
+QString NoteSpinBox::bounds() const
+{
     NoteValue lowest = m_value, highest = m_value;
     lowest.value = m_value.minimum;
     highest.value = m_value.maximum;
@@ -71,8 +76,10 @@ void NoteSpinBox::showText(const QString &text)
 void NoteSpinBox::takeTypedValue()
 {
     const NoteValue typed = value();
-    if (!typedValue())
+    if (!typedValue()) {
         showText(textOf(m_value));
+        showHintAtEnd(*this, bounds());
+    }
     if (typed.value == m_value.value)
         return;
     m_value = typed;
@@ -85,6 +92,7 @@ void NoteSpinBox::stepBy(int steps)
     NoteValue next = value();
     next.value = stepped(next, steps);
     setValue(next);
+    showInputHint(*this, {});
     selectAll();
 }
 

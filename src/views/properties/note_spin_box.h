@@ -41,6 +41,7 @@ private:
     void takeTypedValue();
     std::optional<int> typedValue() const; // empty when the text is no note within the bounds
     QString hint() const;
+    QString bounds() const;
 
     const std::unique_ptr<const NoteValueValidator> m_validator;
     NoteValue m_value;

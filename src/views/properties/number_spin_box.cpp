@@ -1,6 +1,8 @@
 #include "views/properties/number_spin_box.h"
 
+#include <QApplication>
 #include <QRegularExpression>
+#include <QTimer>
 #include <QToolTip>
 
 #include <cmath>
@@ -28,6 +30,18 @@ void showInputHint(QWidget &editor, const QString &hint)
 {
     // Without a rectangle, a hint that is about to go would not stay for the same fault.
     QToolTip::showText(editor.mapToGlobal({0, editor.height()}), hint, &editor, editor.rect());
+}
+
+void showHintAtEnd(const QWidget &editor, const QString &hint)
+{
+    const QWidget *const focus = QApplication::focusWidget();
+    const bool isInTable = focus && focus->isAncestorOf(editor.parentWidget()); // after Escape
+    if (!focus || isInTable)
+        return;
+    // A change of the focus hides the hint, and the editor may go now. Below stands the next one.
+    const QPoint place = editor.mapToGlobal({0, -2 * editor.height()});
+    QWidget *const window = editor.window();
+    QTimer::singleShot(0, window, [=] { QToolTip::showText(place, hint, window); });
 }
 
 QString boundsHint(const QString &lowest, const QString &highest)

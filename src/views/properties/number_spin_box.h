@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QSpinBox>
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -14,6 +15,8 @@ std::optional<double> typedNumber(QString text, const QLocale &language, double 
 
 // Says below an editor why its text is no value. An empty hint takes the last one away.
 void showInputHint(QWidget &editor, const QString &hint);
+// The same when the editing ends with such a text, and the value from before is back.
+void showHintAtEnd(const QWidget &editor, const QString &hint);
 QString boundsHint(const QString &lowest, const QString &highest);
 
 // A QSpinBox or QDoubleSpinBox (`Base`) that takes every key, and reads the text as a whole. Qt's
@@ -26,50 +29,75 @@ public:
 
     explicit NumberSpinBox(QWidget *parent = nullptr) : Base(parent)
     {
-        QObject::connect(this, qOverload<Number>(&Base::valueChanged), this, [this](Number value) {
-            if (!this->lineEdit()->isModified())
-                m_beforeTyping = value;
-        });
         QObject::connect(this->lineEdit(), &QLineEdit::textEdited, this,
-                         [this](const QString &text) { showInputHint(*this, hint(text)); });
+                         [this](const QString &text) {
+                             if (!m_beforeTyping) // The box reads the text only after this.
+                                 m_beforeTyping = this->value();
+                             showInputHint(*this, hint(text));
+                         });
+        QObject::connect(this, &Base::editingFinished, this, [this] { m_beforeTyping.reset(); });
     }
 
     QValidator::State validate(QString &text, int &) const override
     {
         return number(text) ? QValidator::Acceptable : QValidator::Intermediate;
     }
-    void fixup(QString &text) const override { text = this->textFromValue(m_beforeTyping); }
+    void fixup(QString &text) const override
+    {
+        text = this->textFromValue(valueBefore());
+        showHintAtEnd(*this, bounds());
+    }
     void stepBy(int steps) override
     {
-        if (!this->hasAcceptableInput())
-            this->interpretText();
+        this->setValue(valueFromText(this->lineEdit()->text()));
         Base::stepBy(steps);
+        endTyping();
     }
 
 protected:
+    // After a step, which has made a value of what was typed.
+    void endTyping()
+    {
+        m_beforeTyping.reset();
+        showInputHint(*this, {});
+    }
+
     virtual QString numberIn(const QString &text) const { return text; }
     Number valueFromText(const QString &text) const override
     {
-        return static_cast<Number>(number(text).value_or(m_beforeTyping));
+        return static_cast<Number>(number(text).value_or(valueBefore()));
     }
 
 private:
+    Number valueBefore() const { return m_beforeTyping.value_or(this->value()); }
+
     std::optional<double> number(const QString &text) const
+    {
+        return number(text, this->minimum(), this->maximum());
+    }
+    std::optional<double> number(const QString &text, double minimum, double maximum) const
     {
         bool isWhole = true;
         if constexpr (requires { this->decimals(); })
             isWhole = this->decimals() == 0;
-        return typedNumber(numberIn(text), this->locale(), this->minimum(), this->maximum(),
-                           isWhole);
+        return typedNumber(numberIn(text), this->locale(), minimum, maximum, isWhole);
     }
 
+    // Null for a value, and for what more digits may make one: "-", or 1 where 64 is the least.
     QString hint(const QString &text) const
     {
-        if (number(text) || number(text + '1')) // It may still become a number.
+        const double lowest = std::min<double>(this->minimum(), 0);
+        const double highest = std::max<double>(this->maximum(), 0);
+        if (number(text, lowest, highest) || number(text + '1', lowest, highest))
             return {};
+        return bounds();
+    }
+
+    QString bounds() const
+    {
         return boundsHint(Base::textFromValue(this->minimum()),
                           Base::textFromValue(this->maximum()));
     }
 
-    Number m_beforeTyping{};
+    std::optional<Number> m_beforeTyping; // while the user types
 };

@@ -598,6 +598,9 @@ void ParamDelegateTest::namedValueFollowsItsCell()
 
     cells.setData(index, QVariant::fromValue(IntegerValue(70, 0, 127)), Qt::EditRole);
     QVERIFY(updateParamEditor(*box, index));
+    box->selectAll();
+    QTest::keyClicks(box, "500");
+    QTest::keyClick(box, Qt::Key_Return);
     QCOMPARE(box->text(), QString("On (70)"));
     for (const Qt::Key key : {Qt::Key_End, Qt::Key_Left, Qt::Key_Backspace})
         QTest::keyClick(box, key);

@@ -16,6 +16,7 @@ private slots:
     void tellsOfTypedNotesAtTheEnd();
     void hintsAtWhatIsNoValue_data();
     void hintsAtWhatIsNoValue();
+    void returnsToTheLatestValue();
     void sharesItsFieldWithTheButton();
     void stepsFromNameToName_data();
     void stepsFromNameToName();
@@ -136,16 +137,45 @@ void SpinBoxesTest::hintsAtWhatIsNoValue()
     QAbstractSpinBox &box = isNote ? static_cast<QAbstractSpinBox &>(note) : number;
     const QString before = box.text();
     box.show();
+    QVERIFY(QTest::qWaitForWindowActive(&box));
     box.selectAll();
     QTest::keyClicks(&box, begun);
     QVERIFY(!QToolTip::isVisible());
     QTest::keyClicks(&box, typed);
     QCOMPARE(box.text(), begun + typed);
     QTEST(QToolTip::text(), "hint");
-    QTest::keyClick(&box, Qt::Key_Return);
-    QCOMPARE(box.text(), before);
     QToolTip::hideText();
     QTRY_VERIFY(!QToolTip::isVisible());
+    QTest::keyClick(&box, Qt::Key_Return);
+    QCOMPARE(box.text(), before);
+    QTRY_VERIFY(QToolTip::isVisible()); // says why
+    QToolTip::hideText();
+    QTRY_VERIFY(!QToolTip::isVisible());
+}
+
+void SpinBoxesTest::returnsToTheLatestValue()
+{
+    NumberSpinBox<QSpinBox> box;
+    box.setRange(64, 127);
+    box.show();
+    QVERIFY(QTest::qWaitForWindowActive(&box));
+    const auto type = [&box](const char *text, Qt::Key end) {
+        box.selectAll();
+        QTest::keyClicks(&box, text);
+        const bool isHinted = QToolTip::isVisible();
+        QTest::keyClick(&box, end);
+        return isHinted;
+    };
+    QVERIFY(!type("1", Qt::Key_1)); // may become 110
+    QTest::keyClicks(&box, "0");
+    QVERIFY(!QToolTip::isVisible());
+    QTest::keyClick(&box, Qt::Key_Return);
+    QVERIFY(type("500", Qt::Key_Up));
+    QCOMPARE(box.value(), 111);
+    QTRY_VERIFY(!QToolTip::isVisible());
+    type("112", Qt::Key_Return);
+    type("500", Qt::Key_Return);
+    QCOMPARE(box.value(), 112);
 }
 
 void SpinBoxesTest::sharesItsFieldWithTheButton()
