@@ -68,7 +68,7 @@ Reply exchange(const QString &baseUrl, const EditorRequest &request,
 // Without the token: whoever listens there now may not be the editor.
 bool checkEditorHealth(const EditorDiscoveryRecord &editor)
 {
-    return exchange(editor.baseUrl, {Get, "/healthz"}, {}).has_value();
+    return exchange(editor.baseUrl, {Get, "/healthz", {}, briefTimeout}, {}).has_value();
 }
 
 bool hasShape(const QJsonObject &reply, const ReplyShape &shape)
