@@ -36,7 +36,7 @@ struct Attempt {
             isConnected ? apiDeviceInfo(bench.currentDevice(), true) : QJsonValue();
         return apiOk()
             .with("connected", isConnected)
-            .with("connectInProgress", name == state::busy)
+            .with("connectInProgress", name == state::busy && bench.connectInProgress())
             .with("device", apiDeviceInfo(target, false))
             .with("currentDevice", current)
             .with("unsavedChanges", apiModificationFlags(endangered))
@@ -161,10 +161,13 @@ ApiReply apiConnect(ApiEditor &editor, const QJsonObject &body)
         if (body.contains(key) && !body[key].isBool())
             return badRequest(key + " must be a boolean when provided.");
     }
-    if (editor.bench.isBusy())
-        return attemptAt(editor.bench, {})
-            .failure(state::busy, state::busy, "A connect operation is already in progress.",
-                     HttpStatus::Conflict);
+    if (editor.bench.isBusy()) {
+        const ApiReply busy =
+            attemptAt(editor.bench, {})
+                .failure(state::busy, state::busy, "A connect operation is already in progress.",
+                         HttpStatus::Conflict);
+        return editor.bench.connectInProgress() ? busy : busy.with(busyWithDevice().body);
+    }
     const DeviceScan scan(editor.bench);
     const auto target = scan.selectTargetDevice(body);
     return target ? connectTo(editor, *target, body) : target.error();

@@ -256,6 +256,11 @@ void ApiDeviceTest::keepsOffBusyDevice()
     disconnect(patching);
     QVERIFY(!statuses.isEmpty() && statuses.count(HttpStatus::Conflict) == statuses.size());
 
+    {
+        const auto asking = at.bench.beginCommand();
+        COMPARE_REPLY(at.connect(), 409, "{'errorCode': 'busy', 'connectInProgress': false}");
+        QCOMPARE(at.connect().body["error"], busyWithDevice().body["error"]);
+    }
     const auto flashing = at.bench.beginConnecting();
     SimulatedDevice other("ZX-0000002");
     COMPARE_REPLY(apiAvailableDevices(at.editor), 200, "{'devices': [{'serial': 'ZX-0000001'}]}");
