@@ -1,5 +1,6 @@
 #include "automation/known_pipes.h"
 
+#include "automation/alignment.h"
 #include "automation/json_patch.h"
 #include "automation/pipe_object.h"
 #include "core/compact_json.h"
@@ -8,6 +9,7 @@
 #include "model/preset/broken_pipes.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace {
 
@@ -15,26 +17,25 @@ constexpr char placeKey[] = "place"; // no member of a preset, so no client can 
 
 struct PlacedPipe {
     Cell cell;
-    QByteArray json, row;     // of the pipe, and of its whole row
-    QStringList types;        // of all pipes in its row
-    Cell before = {};         // where it stood, or what it is a copy of; invalid for a new pipe
-    bool isUnchanged = false; // since then
+    QString type;
+    QByteArray mappings, json; // the latter of the whole pipe
+    Cell before = {};          // where it stood, or what it is a copy of; invalid for a new pipe
+    bool isUnchanged = false;  // since then
 };
+using Row = std::vector<PlacedPipe>;
 
-std::vector<PlacedPipe> pipesOf(const QJsonArray &rows)
+std::vector<Row> pipesOf(const QJsonArray &rows)
 {
-    std::vector<PlacedPipe> placed;
+    std::vector<Row> placed(rows.size());
     for (int row = 0; row < rows.size(); ++row) {
-        const QByteArray rowJson = compactJson(rows[row].toObject());
-        const QJsonArray pipes = rows[row]["pipes"].toArray();
-        QStringList types;
-        for (const QJsonValue pipe : pipes)
-            types << pipe["type"].toString();
-        for (int column = 0; column < pipes.size(); ++column)
-            placed.push_back({
-                {row, column},
-                compactJson(pipes[column].toObject()), rowJson, types
-            });
+        for (const QJsonValue value : rows[row]["pipes"].toArray()) {
+            const Cell cell{row, static_cast<int>(placed[row].size())};
+            const QJsonObject mappings{
+                {"mappings", value["mappings"]}
+            };
+            placed[row].push_back({cell, value["type"].toString(), compactJson(mappings),
+                                   compactJson(value.toObject())});
+        }
     }
     return placed;
 }
@@ -80,49 +81,94 @@ QJsonArray patchedRowsWithPlaces(const RowsPatch &patch)
     return patched ? patched->value("rows").toArray() : QJsonArray();
 }
 
-// A client may send whole rows for the sake of one pipe. What tells best which pipe of the document
-// it means by one of them comes first.
-using IsSame = bool (*)(const PlacedPipe &pipe, const PlacedPipe &old);
-constexpr IsSame likenesses[] = {
-    [](const PlacedPipe &pipe, const PlacedPipe &old) { // in the same row
-        return pipe.cell.column == old.cell.column && pipe.row == old.row;
-    },
-    [](const PlacedPipe &pipe, const PlacedPipe &old) { // in a row with other values
-        return pipe.cell.column == old.cell.column && pipe.types == old.types;
-    },
-    [](const PlacedPipe &pipe, const PlacedPipe &old) { return pipe.json == old.json; },
-};
+// At the start of a pipeline other parameters apply than behind it.
+bool isSameKind(const PlacedPipe &pipe, const PlacedPipe &old)
+{
+    return pipe.type == old.type && (pipe.cell.column == 0) == (old.cell.column == 0);
+}
 
-std::vector<PlacedPipe> findPipes(const RowsPatch &patch)
+// One pipe of a higher likeness counts for more than a whole preset of lower ones.
+constexpr Likeness unlike = 0, sameKind = 1, otherValues = 1 << 10, same = 1 << 20,
+                   wholeRow = 1 << 30;
+
+Likeness likenessOfPipes(const PlacedPipe &pipe, const PlacedPipe &old)
+{
+    if (pipe.before.isValid() || old.before.isValid())
+        return pipe.before == old.cell ? same : unlike;
+    if (!isSameKind(pipe, old))
+        return unlike;
+    if (pipe.json == old.json)
+        return same;
+    return pipe.mappings == old.mappings ? otherValues : sameKind;
+}
+
+Likeness likenessOfRows(const Row &row, const Row &old)
+{
+    const Likenesses all = compareAll(row, old, likenessOfPipes);
+    const Likeness sum = sumOf(all, align(all)), whole = same * std::max(row.size(), old.size());
+    return sum > 0 && sum == whole ? wholeRow + sum : sum;
+}
+
+// A row that came back word for word in another place has moved. Or another row has become like it,
+// while it was changed itself. A move counts as much as one changed pipe.
+Pairs pairRows(const std::vector<Row> &rows, const std::vector<Row> &old)
+{
+    Likenesses all = compareAll(rows, old, likenessOfRows);
+    const Pairs moved = alignMoved(all, wholeRow);
+    for (Likeness &likeness : all | std::views::join)
+        likeness %= wholeRow;
+    const Pairs changed = alignMoved(all, sameKind);
+    const auto worth = [&all](const Pairs &pairs) {
+        Likeness moves = 0;
+        for (std::size_t i = 1; i < pairs.size(); ++i)
+            moves += pairs[i].second < pairs[i - 1].second;
+        return sumOf(all, pairs) - moves * same;
+    };
+    return worth(moved) > worth(changed) ? moved : changed;
+}
+
+std::vector<Row> findPipes(const RowsPatch &patch)
 {
     const QJsonArray places = patchedRowsWithPlaces(patch);
-    std::vector<PlacedPipe> old = pipesOf(patch.preset["rows"].toArray());
-    std::vector<PlacedPipe> pipes = pipesOf(patch.rows);
-    const auto match = [&old](PlacedPipe &pipe, const auto &isSame) {
-        const auto known = std::ranges::find_if(old, [&](const PlacedPipe &other) {
-            // At the start of a pipeline other parameters apply than behind it.
-            return pipe.types[pipe.cell.column] == other.types[other.cell.column] &&
-                   (pipe.cell.column == 0) == (other.cell.column == 0) && isSame(other);
-        });
-        if (known == old.end())
-            return;
-        known->before = pipe.before = known->cell;
-        pipe.isUnchanged = known->json == pipe.json;
+    std::vector<Row> old = pipesOf(patch.preset["rows"].toArray());
+    std::vector<Row> rows = pipesOf(patch.rows);
+    const auto match = [](PlacedPipe &pipe, PlacedPipe &known) {
+        known.before = pipe.before = known.cell;
+        pipe.isUnchanged = known.json == pipe.json;
     };
-    for (PlacedPipe &pipe : pipes) {
+    const auto matchFirst = [&](PlacedPipe &pipe, const auto &isSame) {
+        auto all = old | std::views::join;
+        const auto known = std::ranges::find_if(all, isSame);
+        if (known != all.end())
+            match(pipe, *known);
+    };
+    for (PlacedPipe &pipe : rows | std::views::join) {
         const QJsonValue place = places[pipe.cell.row]["pipes"][pipe.cell.column][placeKey];
         const Cell source = apiParseAddress(place).value_or(Cell());
-        match(pipe, [&](const PlacedPipe &other) { return other.cell == source; });
+        matchFirst(pipe, [&](const PlacedPipe &other) {
+            return other.cell == source && isSameKind(pipe, other);
+        });
     }
-    for (const IsSame isSame : likenesses) {
-        for (PlacedPipe &pipe : pipes) {
-            if (!pipe.before.isValid())
-                match(pipe, [&](const PlacedPipe &other) {
-                    return !other.before.isValid() && isSame(pipe, other);
-                });
+
+    // A client may send whole rows for the sake of one pipe.
+    const Pairs pairs = pairRows(rows, old);
+    const auto matchInRows = [&](Likeness least) {
+        for (const auto &[row, oldRow] : pairs) {
+            const Likenesses all = compareAll(rows[row], old[oldRow], likenessOfPipes);
+            for (const auto &[i, j] : align(all)) {
+                if (all[i][j] >= least)
+                    match(rows[row][i], old[oldRow][j]);
+            }
         }
-    }
-    return pipes;
+    };
+    matchInRows(otherValues);
+    // Only what has not come from another row can be a pipe that got other mappings.
+    for (PlacedPipe &pipe : rows | std::views::join)
+        matchFirst(pipe, [&pipe](const PlacedPipe &other) {
+            return likenessOfPipes(pipe, other) == same;
+        });
+    matchInRows(sameKind);
+    return rows;
 }
 
 } // namespace
@@ -139,7 +185,8 @@ PresetContent withKnownPipes(PresetContent patched, const PipelineModel &documen
     // pipes that it has changed are broken rather than others.
     std::vector<pipe_id_t> breakable, broken;
     PipeNumbers numbers{};
-    for (const PlacedPipe &pipe : findPipes(patch)) {
+    const std::vector<Row> rows = findPipes(patch);
+    for (const PlacedPipe &pipe : rows | std::views::join) {
         const pipe_id_t id = table.getPipeIdAt(pipe.cell);
         numbers[id] = document.table().getPipeIdAt(pipe.before);
         if (!pipe.isUnchanged) {

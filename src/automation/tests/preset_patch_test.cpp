@@ -53,6 +53,28 @@ auto contentOf(const PipelineModel &document, int firstRow)
     return content;
 }
 
+// All rows, of Transposes between an Input and an Output: "5a 5 | 7" is two in a row, of 5
+// semitones, the first with a controller of its own, and one of 7 in another row.
+ApiReply sendRows(ApiBench &at, const QString &text)
+{
+    QByteArrayList rows;
+    for (const QString &row : text.split(" | ")) {
+        QByteArray pipes = "{'type': 'Input'}, ";
+        for (const QString &pipe : row.split(' ')) {
+            pipes +=
+                "{'type': 'Transpose', 'parameters': {'semitones': " + pipe.left(1).toUtf8() + '}';
+            if (pipe.size() > 1)
+                pipes += ", 'mappings': [{'parameter': 'semitones', 'source': 'CC', 'slot': " +
+                         QByteArray::number(pipe[1].unicode()) +
+                         ", 'port': 'MIDI A', 'channel': 1, 'mode': 'Scale', 'range': [0, 9], "
+                         "'skipPipelineProcessing': true}]";
+            pipes += "}, ";
+        }
+        rows << "{'rowType': 'pipeline', 'pipes': [" + pipes + "{'type': 'Output'}]}";
+    }
+    return at.patch("{'op': 'replace', 'path': '/rows', 'value': [" + rows.join(", ") + "]}");
+}
+
 } // namespace
 
 // The open preset as clients read and change it, without a device.
@@ -75,6 +97,8 @@ private slots:
     void makesNoStepForTheSame();
     void followsPipes_data();
     void followsPipes();
+    void knowsPipesOfSentRows_data();
+    void knowsPipesOfSentRows();
     void breaksLoopInNewRow();
     void appliesExamples();
     void renamesPorts();
@@ -362,6 +386,53 @@ void PresetPatchTest::followsPipes()
     QCOMPARE(QModelIndex(pipe), at.document.index(row, column));
     at.undo.undo();
     QCOMPARE(QModelIndex(pipe), at.document.index(0, 1));
+}
+
+void PresetPatchTest::knowsPipesOfSentRows_data()
+{
+    QTest::addColumn<QString>("before"); // Transposes: semitones, and a controller that drives them
+    QTest::addColumn<QString>("sent");
+    QTest::addColumn<QString>("known"); // which of the document's Transposes each one is
+    const auto row = [](const char *name, const char *before, const char *sent, const char *known) {
+        QTest::newRow(name) << QString(before) << QString(sent) << QString(known);
+    };
+    // clang-format off
+    row("added, and another row changed", "5a 5b | 5c 5d 5e", "5a 5b 5f | 6c 5d 5e", "0 1 - | 2 3 4");
+    row("so without controllers", "5 5 | 5 5 5", "5 5 5 | 6 5 5", "0 1 - | 2 3 4");
+    row("moved to the other row", "5a 5b | 5c 5d 5e", "5a 5b 5e | 5c 5d", "0 1 4 | 2 3");
+    row("exchanged", "5a 1 | 5b", "5b 1 | 5a", "2 1 | 0");
+    row("added before a changed one", "5a 5b", "5c 6a 5b", "- 0 1");
+    row("other controller", "5a 5b 1", "5a 5c 1 2", "0 1 2 -");
+    row("row added above equal ones", "5 | 5 | 5", "1 2 | 5 | 5 | 5", "- - | 0 | 1 | 2");
+    row("one of equal rows changed", "5 | 5 | 5 | 5", "6 | 5 | 7 | 5", "0 | 1 | 2 | 3");
+    row("row added above equal ones, one changed", "5 5 | 5 5 | 5 5", "1 | 5 5 | 5 6 | 5 5", "- | 0 1 | 2 3 | 4 5");
+    row("one of equal pipes changed", "5 5 5", "5 6 5", "0 1 2");
+    row("value changed, and an equal row added", "5 1 | 3", "6 1 | 3 | 5 2", "0 1 | 2 | - -");
+    row("last row moved up", "1 5 5 5 | 2 5 5 5 | 3 5 5 5", "3 5 5 5 | 1 5 5 5 | 2 5 5 5", "8 9 10 11 | 0 1 2 3 | 4 5 6 7");
+    row("other order", "1 2 3 | 4 5 | 6", "6 | 4 5 | 1 2 3", "5 | 3 4 | 0 1 2");
+    // clang-format on
+}
+
+void PresetPatchTest::knowsPipesOfSentRows()
+{
+    QFETCH(QString, before);
+    QFETCH(QString, sent);
+    ApiBench at;
+    QCOMPARE(sendRows(at, before).status, HttpStatus::Ok);
+    QList<pipe_id_t> old;
+    for (const auto &[cell, id] : pipesFrom(at.document, 0)) {
+        if (at.document.getPipeById(id).kind() == kind::transpose)
+            old << id;
+    }
+    COMPARE_REPLY(sendRows(at, sent), 200, "{'wouldChange': true}");
+    QString known;
+    for (const auto &[cell, id] : pipesFrom(at.document, 0)) {
+        if (cell.row > 0 && cell.column == 0)
+            known += " |";
+        if (at.document.getPipeById(id).kind() == kind::transpose)
+            known += ' ' + (old.contains(id) ? QString::number(old.indexOf(id)) : "-");
+    }
+    QTEST(known.trimmed(), "known");
 }
 
 void PresetPatchTest::breaksLoopInNewRow()
