@@ -303,7 +303,7 @@ bool ZentrixSync::storePreset(const PresetContent &preset, int slot)
         if (!saveDevice(slot, preset.store.usedCount() <= 1))
             return false;
         // The device may have loaded a preset right before, and stored that one.
-        isStored = findChanges() != PresetChanged;
+        isStored = m_mark.isHeld() ? !noticesPresetSwitch() : findChanges() != PresetChanged;
     }
     if (isStored)
         m_mark.checkCopy(slot);
