@@ -35,6 +35,27 @@ ChoiceMenu *addNoteStyles(QMenu &menu, const std::function<void(int)> &choose)
     return styles;
 }
 
+// Qt counts an entry of a menu as part of the menu bar, too, which has the focus while the menus
+// are used by keys. The shortcut is only for the grid.
+class GridShortcut final : public QObject
+{
+public:
+    GridShortcut(QAction &action, QWidget &grid) : QObject(&action), m_grid(grid)
+    {
+        action.setShortcutContext(Qt::WidgetShortcut);
+        grid.addAction(&action);
+        action.installEventFilter(this);
+    }
+
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        return event->type() == QEvent::Shortcut && !m_grid.hasFocus();
+    }
+
+private:
+    const QWidget &m_grid;
+};
+
 } // namespace
 
 // clang-format off
@@ -99,8 +120,7 @@ void MainWindow::createMenus()
     m_aiTools.addCommands(m_commands);
 
     // Elsewhere, Delete has other work to do.
-    m_commands.action("actionRemove").setShortcutContext(Qt::WidgetShortcut);
-    m_grid->addAction(&m_commands.action("actionRemove"));
+    new GridShortcut(m_commands.action("actionRemove"), *m_grid);
 }
 // clang-format on
 

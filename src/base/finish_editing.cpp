@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QLineEdit>
+#include <QMenuBar>
 #include <QTimer>
 
 namespace {
@@ -75,7 +76,15 @@ private:
 class TypingGuard final : public QObject
 {
 public:
-    using QObject::QObject;
+    explicit TypingGuard(QWidget *editor) : QObject(editor)
+    {
+        // An editor stays open while the menu bar has its focus, which may then go elsewhere.
+        connect(qApp, &QApplication::focusChanged, editor, [editor](QWidget *from, QWidget *to) {
+            QFocusEvent event(QEvent::FocusOut);
+            if (qobject_cast<QMenuBar *>(from) && to && to != editor)
+                QApplication::sendEvent(editor, &event);
+        });
+    }
 
     bool eventFilter(QObject *object, QEvent *event) override
     {

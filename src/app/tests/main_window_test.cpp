@@ -17,6 +17,7 @@
 #include <QDialogButtonBox>
 #include <QDropEvent>
 #include <QLineEdit>
+#include <QMenuBar>
 #include <QMessageBox>
 #include <QMimeData>
 #include <QPlainTextEdit>
@@ -93,6 +94,7 @@ private slots:
     void editAfterUndoIsUnsaved();
     void closesWhenTheUserAgrees();
     void savesTheValueThatIsBeingTyped();
+    void keepsAnEntryOpenWhileAMenuHasTheKeys();
     void keepsTheDescriptionThatIsBeingTyped();
     void forgetsEventsOfPipesThatGo();
     void remembersSettings();
@@ -300,6 +302,37 @@ void MainWindowTest::savesTheValueThatIsBeingTyped()
     QCOMPARE(semitones(), 1);
     window.findChild<QAction *>("actionUndo")->trigger();
     QCOMPARE(semitones(), 0);
+}
+
+void MainWindowTest::keepsAnEntryOpenWhileAMenuHasTheKeys()
+{
+    EditedWindow window;
+    window.show();
+    QVERIFY(QTest::qWaitForWindowActive(&window));
+    PipelineModel &document = window.document();
+    document.addComment(document.index(0, 0), "Bass", false);
+    document.addNewPipe({*pipeFromTypeName("Transpose"), {}, {}}, document.index(1, 1), false);
+    auto *const grid = window.findChild<PipelineView *>();
+    auto *const properties = window.findChild<QTreeView *>("propertiesView");
+    const auto useMenuBar = [&] {
+        const QPointer<QWidget> editor = QApplication::focusWidget();
+        window.menuBar()->setFocus(Qt::MenuBarFocusReason);
+        QTest::keyClick(window.menuBar(), Qt::Key_Delete);
+        QCOMPARE(document.table().getColumnCount(1), 2);
+        QVERIFY(editor && editor->isVisible());
+        editor->setFocus(Qt::MenuBarFocusReason);
+    };
+    const QModelIndex value = properties->model()->index(1, property::ValueColumn);
+    properties->edit(value);
+    useMenuBar();
+    window.menuBar()->setFocus(Qt::MenuBarFocusReason);
+    grid->setFocus(); // by a click, say, which ends the entry as ever
+    QVERIFY(!properties->indexWidget(value));
+
+    grid->setCurrentIndex(document.index(0, 0));
+    grid->edit(document.index(0, 0));
+    useMenuBar();
+    QCOMPARE(document.table().getComment(0), QString("Bass"));
 }
 
 void MainWindowTest::keepsTheDescriptionThatIsBeingTyped()

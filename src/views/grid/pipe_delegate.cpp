@@ -204,13 +204,15 @@ void PipeDelegate::setModelData(QWidget *editor, QAbstractItemModel *model,
     QStyledItemDelegate::setModelData(editor, model, index);
 }
 
-// While another window has the keys, such as a question, the comment stays open as well.
+// While another window has the keys, such as a question, or a menu, the comment stays open as well.
 bool PipeDelegate::eventFilter(QObject *editor, QEvent *event)
 {
-    const bool isOtherWindow =
-        event->type() == QEvent::FocusOut &&
-        static_cast<QFocusEvent *>(event)->reason() == Qt::ActiveWindowFocusReason;
-    return !isOtherWindow && QStyledItemDelegate::eventFilter(editor, event);
+    if (event->type() == QEvent::FocusOut) {
+        const Qt::FocusReason reason = static_cast<QFocusEvent *>(event)->reason();
+        if (reason == Qt::ActiveWindowFocusReason || reason == Qt::MenuBarFocusReason)
+            return false;
+    }
+    return QStyledItemDelegate::eventFilter(editor, event);
 }
 
 // A low row must not squeeze the text that is being edited.

@@ -158,7 +158,10 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
             release(static_cast<QMouseEvent *>(event)->pos());
         return false;
     }
-    if (event->type() == QEvent::FocusOut && isPickerOpen(*object))
+    // A menu that is used by keys gives the focus back to the editor.
+    if (event->type() == QEvent::FocusOut &&
+        (isPickerOpen(*object) ||
+         static_cast<QFocusEvent *>(event)->reason() == Qt::MenuBarFocusReason))
         return false;
     // A list that was closed without a choice is still there, and the wheel is to scroll the table.
     if (event->type() == QEvent::Wheel && qobject_cast<QComboBox *>(object)) {
