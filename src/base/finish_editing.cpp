@@ -19,13 +19,13 @@ public:
 
     bool eventFilter(QObject *object, QEvent *event) override
     {
-        const bool isKey =
-            event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
-        const auto *const widget = isKey ? qobject_cast<QWidget *>(object) : nullptr;
-        if (widget && widget->testAttribute(Qt::WA_InputMethodEnabled)) // it takes text
+        const auto *const widget = qobject_cast<QWidget *>(object);
+        const bool takesText = widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
+        if (takesText &&
+            (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod))
             latestKey.start();
-        else if (event->type() == QEvent::MouseButtonPress) // The keys no longer have the user.
-            latestKey.invalidate();
+        else if (widget && !takesText && event->type() == QEvent::MouseButtonPress)
+            latestKey.invalidate(); // The keys no longer have the user.
         return false;
     }
 
@@ -111,7 +111,11 @@ void onFinishEditing(QObject *editor, const std::function<void()> &finish,
                      takeOver ? takeOver : finish);
 }
 
-void guardTyping(QWidget *editor) { editor->installEventFilter(new TypingGuard(editor)); }
+void guardTyping(QWidget *editor)
+{
+    openEditors().latestKey.start(); // Whoever opens an editor is about to type.
+    editor->installEventFilter(new TypingGuard(editor));
+}
 
 bool isTyping()
 {

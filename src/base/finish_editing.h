@@ -20,5 +20,6 @@ void onFinishEditing(QObject *editor, const std::function<void()> &finish,
 // When a cell goes, and this editor of it with the cell, the next keys are lost. In the view they
 // would remove or change what is there now.
 void guardTyping(QWidget *editor);
-// Whether somebody has typed text a moment ago. What opens now would get the next keys.
+// Whether somebody has typed text, or opened an editor, a moment ago. What opens now would get the
+// next keys.
 bool isTyping();

@@ -298,17 +298,24 @@ void DeviceInWindowTest::asksNobodyWhoTypes()
     studio.window.show();
     QVERIFY(QTest::qWaitForWindowActive(&studio.window));
     PipelineModel &document = studio.window.document();
-    document.addComment(document.index(0, 0), "Bass", false);
+    for (const char *const comment : {"Lead", "Bass"})
+        document.addComment(document.index(0, 0), comment, false);
     studio.select(0, 0);
-    studio.window.findChild<PipelineView *>()->edit(document.index(0, 0));
+    auto *const grid = studio.window.findChild<PipelineView *>();
+    grid->edit(document.index(0, 0));
     QTest::keyClick(QApplication::focusWidget(), 'P');
     studio.device.with([](SimulatedMemory &memory) { memory.load(0); });
     answerDialog([](QWidget &question) { answer(question, QDialogButtonBox::Cancel); });
     for (const char letter : {'a', 'd', ' ', '2', '3', '4', '5'})
         QTest::keyClick(QApplication::focusWidget(), letter, {}, 150);
+    const QModelIndex next = document.index(1, 0);
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->visualRect(next).center());
+    grid->edit(next);
+    QTest::keyClick(QApplication::focusWidget(), 'B', {}, 800);
     QCOMPARE(studio.status(), QString("Zentrix is connected, but not in sync."));
     QTRY_COMPARE(studio.status(), QString("Not connected."));
     QCOMPARE(document.table().getComment(0), QString("Pad 2345"));
+    QCOMPARE(document.table().getComment(1), QString("B"));
 }
 
 // While the user names a port, the device leaves the preset that the name is for.
