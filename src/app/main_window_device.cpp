@@ -234,8 +234,8 @@ void MainWindow::onCurrentPresetChanged()
     if (isUserOccupied())
         return awaitUser(this, [this] { onCurrentPresetChanged(); });
     const auto command = m_bench.beginCommand();
-    if (confirmUnsavedChanges(EditorAction::LoadDevicePreset))
-        report(m_bench.takeDevicePreset());
-    else
-        m_bench.leaveDevice();
+    if (!confirmUnsavedChanges(EditorAction::LoadDevicePreset))
+        return m_bench.leaveDevice();
+    takeOverTyping(); // The user has chosen no preset here, and may be about to type.
+    report(m_bench.takeDevicePreset());
 }

@@ -2,7 +2,7 @@
 
 #include <QApplication>
 #include <QElapsedTimer>
-#include <QLineEdit>
+#include <QKeyEvent>
 #include <QMenuBar>
 #include <QTimer>
 
@@ -21,15 +21,25 @@ public:
     {
         const auto *const widget = qobject_cast<QWidget *>(object);
         const bool takesText = widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
-        if (takesText &&
-            (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod))
-            latestKey.start();
+        if (takesText && event->type() == QEvent::KeyPress)
+            noteKey(static_cast<QKeyEvent *>(event)->key());
+        else if (takesText && event->type() == QEvent::InputMethod)
+            noteKey();
         else if (widget && !takesText && event->type() == QEvent::MouseButtonPress)
             latestKey.invalidate(); // The keys no longer have the user.
         return false;
     }
 
+    void noteKey(int key = Qt::Key_unknown)
+    {
+        latestKey.start();
+        isUsersChange = key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Tab ||
+                        key == Qt::Key_Backtab;
+    }
+
     QElapsedTimer latestKey;
+    // The preset changes because the user has ended an entry or given a command.
+    bool isUsersChange = false;
 
 signals:
     void finishing();
@@ -42,14 +52,14 @@ OpenEditors &openEditors()
     return editors;
 }
 
-// Has the focus in place of an editor that has gone. It takes the keys that an editor takes, and
-// does nothing with them, until the user looks up: until none comes for a moment.
-class LostEditor final : public QLineEdit
+// Has the focus in place of an editor that somebody else has taken away. It takes the keys, except
+// for shortcuts, and does nothing with them until the user looks up: until none comes for a moment.
+class LostEditor final : public QWidget
 {
 public:
-    explicit LostEditor(QWidget *parent) : QLineEdit(parent)
+    explicit LostEditor(QWidget *parent) : QWidget(parent)
     {
-        setFocusPolicy(Qt::NoFocus); // It is no place for the Tab key.
+        setAttribute(Qt::WA_InputMethodEnabled);
         resize(0, 0);
         show();
         setFocus();
@@ -89,19 +99,32 @@ public:
     bool eventFilter(QObject *object, QEvent *event) override
     {
         const auto *const editor = static_cast<QWidget *>(object);
+        QWidget *const around = editor->parentWidget();
         // An editor that the user has closed, or hidden with all around it, has no focus to lose.
-        if (event->type() == QEvent::Hide && editor->window()->focusWidget() == editor &&
-            editor->parentWidget()->isVisible())
-            new LostEditor(editor->parentWidget());
+        if (event->type() != QEvent::Hide || editor->window()->focusWidget() != editor ||
+            !around->isVisible())
+            return false;
+        if (openEditors().isUsersChange)
+            around->setFocus();
+        else
+            new LostEditor(around);
         return false;
     }
 };
 
 } // namespace
 
-void finishEditing() { emit openEditors().finishing(); }
+void finishEditing()
+{
+    openEditors().isUsersChange = true;
+    emit openEditors().finishing();
+}
 
-void takeOverTyping() { emit openEditors().takingOver(); }
+void takeOverTyping()
+{
+    openEditors().isUsersChange = false;
+    emit openEditors().takingOver();
+}
 
 void onFinishEditing(QObject *editor, const std::function<void()> &finish,
                      const std::function<void()> &takeOver)
@@ -113,7 +136,7 @@ void onFinishEditing(QObject *editor, const std::function<void()> &finish,
 
 void guardTyping(QWidget *editor)
 {
-    openEditors().latestKey.start(); // Whoever opens an editor is about to type.
+    openEditors().noteKey(); // Whoever opens an editor is about to type.
     editor->installEventFilter(new TypingGuard(editor));
 }
 

@@ -17,8 +17,9 @@ void takeOverTyping();
 void onFinishEditing(QObject *editor, const std::function<void()> &finish,
                      const std::function<void()> &takeOver = {});
 
-// When a cell goes, and this editor of it with the cell, the next keys are lost. In the view they
-// would remove or change what is there now.
+// When somebody else removes a cell, and this editor of it with the cell, the next keys are lost.
+// In the view they would remove or change what is there now. After a change of the user, they are
+// for the view.
 void guardTyping(QWidget *editor);
 // Whether somebody has typed text, or opened an editor, a moment ago. What opens now would get the
 // next keys.

@@ -20,6 +20,7 @@
 #include <QPaintEvent>
 #include <QPainter>
 #include <QPushButton>
+#include <QShortcut>
 #include <QSignalSpy>
 #include <QTest>
 #include <QToolTip>
@@ -75,6 +76,7 @@ using Edit = std::function<void(PipelineModel &)>;
 } // namespace
 
 Q_DECLARE_METATYPE(Edit)
+Q_DECLARE_METATYPE(std::function<void()>)
 
 class PipelineViewTest : public QObject
 {
@@ -102,7 +104,8 @@ private slots:
     void dragsTheSelectedPipeWithCtrl();
     void editsComments();
     void keepsACommentOpenThroughPatches();
-    void removesAnEmptiedCommentAtACommand();
+    void removesAnEmptiedComment_data();
+    void removesAnEmptiedComment();
     void losesTheKeysForALostComment();
     void runsTheMenuOfACell();
     void offersOnlyFreePorts();
@@ -507,31 +510,39 @@ void PipelineViewTest::keepsACommentOpenThroughPatches()
     QTRY_COMPARE(notices.size(), 1);
 }
 
-// Without a text, a comment goes. But somebody who empties it may only be about to type another.
-void PipelineViewTest::removesAnEmptiedCommentAtACommand()
+// Without a text, a comment goes, and the keys are for the grid again. But somebody who empties it
+// may only be about to type another.
+void PipelineViewTest::removesAnEmptiedComment_data()
 {
+    QTest::addColumn<std::function<void()>>("end");
+    const auto type = [](Qt::Key key) {
+        return std::function([key] { QTest::keyClick(QApplication::focusWidget(), key); });
+    };
+    QTest::newRow("entered") << type(Qt::Key_Return);
+    QTest::newRow("left") << type(Qt::Key_Tab);
+    QTest::newRow("at a command") << std::function(finishEditing);
+}
+
+void PipelineViewTest::removesAnEmptiedComment()
+{
+    QFETCH(std::function<void()>, end);
     ShownPreset preset({"# Lead", "# Bass"});
     QVERIFY(QTest::qWaitForWindowActive(&preset.view));
     preset.click(1, 0);
     preset.press(Qt::Key_F2);
-    const auto type = [](auto... keys) {
-        (QTest::keyClick(QApplication::focusWidget(), keys), ...);
-    };
-    type(Qt::Key_Backspace);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Backspace);
     takeOverTyping();
     QCOMPARE(preset.rows(), QStringList({"# Lead", "# Bass"}));
-    finishEditing();
-    QCOMPARE(preset.rows(), QStringList({"# Lead"}));
-
-    type('A', Qt::Key_Backspace, Qt::Key_Return, Qt::Key_Delete);
-    QCOMPARE(preset.rows(), QStringList({"# Lead"}));
+    end();
+    QTRY_COMPARE(preset.rows(), QStringList({"# Lead"}));
+    QVERIFY(preset.view.hasFocus());
 }
 
 // The editor goes with its comment.
 void PipelineViewTest::losesTheKeysForALostComment()
 {
-    ShownPreset preset({"# Lead", "# Bass", "Input"});
     const ShownPreset patched({"# Lead", "Input"});
+    ShownPreset preset({"# Lead", "# Bass", "Input"});
     QVERIFY(QTest::qWaitForWindowActive(&preset.view));
     preset.click(1, 0);
     preset.press(Qt::Key_F2);
@@ -540,6 +551,10 @@ void PipelineViewTest::losesTheKeysForALostComment()
     for (const Qt::Key key : {Qt::Key_Backspace, Qt::Key_Return, Qt::Key_Delete})
         QTest::keyClick(QApplication::focusWidget(), key);
     QCOMPARE(preset.rows(), QStringList({"# Lead", "Input"}));
+    const QShortcut undo(QKeySequence("Ctrl+Z"), &preset.view);
+    const QSignalSpy undone(&undo, &QShortcut::activated);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Z, Qt::ControlModifier);
+    QCOMPARE(undone.size(), 1);
 
     preset.click(0, 0);
     preset.press(Qt::Key_F2);
