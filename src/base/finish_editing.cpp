@@ -15,7 +15,7 @@ class OpenEditors final : public QObject
     Q_OBJECT
 
 public:
-    OpenEditors() { qApp->installEventFilter(this); }
+    OpenEditors() { QCoreApplication::instance()->installEventFilter(this); }
 
     bool eventFilter(QObject *object, QEvent *event) override
     {

@@ -114,8 +114,8 @@ void ParamDelegate::renewUntouched(QWidget *editor, const QString &shownBefore)
     const auto *line = qobject_cast<QLineEdit *>(editor);
     if (!line)
         line = editor->findChild<QLineEdit *>();
-    if (!line || line->isModified() || m_view.indexWidget(index) != editor ||
-        index.data().toString() == shownBefore)
+    if (!line || line->isModified() || isPickerOpen(*editor) ||
+        m_view.indexWidget(index) != editor || index.data().toString() == shownBefore)
         return;
     emit closeEditor(editor);
     m_view.edit(index);
