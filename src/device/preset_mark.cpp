@@ -58,9 +58,7 @@ void PresetMark::recognise()
     const DeviceState &device = m_sync.device();
     const QByteArray found = m_sync.hasCapability(ISync::Comments) ? read() : QByteArray();
     const bool isMark = found.startsWith(sign);
-    // Only a control has changed it since it was loaded. `Fresh`: no editor has been here.
-    const bool isFresh = found == QByteArray(markSize, '\0');
-    if (isFresh || (isMark && readCopy(device.currentPreset) == found))
+    if (isAsStored()) // but for what controls have turned
         m_content = Content::OfSlot;
     else
         m_content = isMark ? static_cast<Content>(found[contentOffset]) : Content::Foreign;
@@ -147,11 +145,15 @@ bool PresetMark::isOfPart()
         return false;
     const ZentrixSync::PresetContextResetter context(m_sync, activePreset);
     const QByteArray found = read();
-    if (!found.startsWith(sign) || isInEdit(found))
-        return found.startsWith(sign);
-    const std::optional<quint32> slot = m_sync.readValue(BoxComValue::CurrentPreset);
-    // The device's own button may have stored it in that slot.
-    return slot != static_cast<quint8>(found[slotOffset]) && readCopy(slot.value_or(0)) != found;
+    return found.startsWith(sign) &&
+           (isInEdit(found) ||
+            m_sync.readValue(BoxComValue::CurrentPreset) != static_cast<quint8>(found[slotOffset]));
+}
+
+bool PresetMark::isAsStored()
+{
+    const QByteArray found = m_sync.hasCapability(ISync::Comments) ? read() : QByteArray();
+    return !found.isEmpty() && readCopy(m_sync.device().currentPreset) == found;
 }
 
 void PresetMark::forget()

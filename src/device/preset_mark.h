@@ -47,6 +47,7 @@ public:
     void followComments(int blockSize); // that the editor has just written, or read
     void checkCopy(int slot);           // that the device has just stored
     bool isOfPart();                    // or of a preset for another slot than the active one
+    bool isAsStored();                  // in the active slot, as after a load
     void forget();
     void distrust() { m_state = State::Lost; }
 

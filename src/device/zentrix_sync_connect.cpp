@@ -143,7 +143,7 @@ bool ZentrixSync::releaseHolds()
 // A lost link may have left a part of a preset, which must not pass for what the slot holds.
 bool ZentrixSync::playWholePreset(bool isPart)
 {
-    isPart = isPart || m_device.presetError != 0 || m_mark.isOfPart();
+    isPart = isPart || m_device.presetError != 0 || (m_mark.isOfPart() && !m_mark.isAsStored());
     if (isPart && (!transact(request::loadPreset(m_device.currentPreset)) ||
                    !readDeviceValues(DeviceValue::InApplication)))
         return false;
