@@ -24,6 +24,12 @@ QByteArray anyNumber()
 QByteArray numberAt(int offset, const QByteArray &mark) { return mark.mid(offset, numberSize); }
 bool isInEdit(const QByteArray &mark) { return numberAt(first, mark) != numberAt(second, mark); }
 
+// Rather than the end of a comment, which has no control characters.
+bool isMark(const QByteArray &found)
+{
+    return found.startsWith(sign) && static_cast<quint8>(found[slotOffset]) < ' ';
+}
+
 } // namespace
 
 bool PresetMark::write(int slot, const std::vector<BoxComMessage> &clearing)
@@ -53,21 +59,26 @@ void PresetMark::nameSlot(int slot, Content content)
     replace(0, head(slot));
 }
 
+void PresetMark::keep()
+{
+    const bool isForeign = m_content >= Content::Foreign;
+    nameSlot(m_sync.device().currentPreset, isForeign ? Content::ForeignKept : Content::EditedKept);
+}
+
 void PresetMark::recognise()
 {
     const DeviceState &device = m_sync.device();
     const QByteArray found = m_sync.hasCapability(ISync::Comments) ? read() : QByteArray();
-    const bool isMark = found.startsWith(sign);
     if (isAsStored()) // but for what controls have turned
         m_content = Content::OfSlot;
     else
-        m_content = isMark ? static_cast<Content>(found[contentOffset]) : Content::Foreign;
+        m_content = isMark(found) ? static_cast<Content>(found[contentOffset]) : Content::Foreign;
 
     // A store at the device clears the value Modified, also when another slot got the preset.
     if (device.modified && m_content == Content::OfSlot)
         m_content = Content::Edited;
-    else if (!device.modified && !isMark)
-        m_content = wasStoredElsewhere() ? Content::Kept : Content::OfSlot;
+    else if (!device.modified && !isMark(found))
+        m_content = wasStoredElsewhere() ? Content::ForeignKept : Content::OfSlot;
 }
 
 // At the device, since the editor connected.
@@ -81,10 +92,7 @@ bool PresetMark::wasStoredElsewhere()
 
 bool PresetMark::beginEdit()
 {
-    if (m_content == Content::OfSlot)
-        m_content = Content::Edited;
-    else if (m_content == Content::Kept)
-        m_content = Content::Foreign;
+    m_content = m_content >= Content::Foreign ? Content::Foreign : Content::Edited;
     if (m_state != State::Held)
         return !hasGone();
     // When MIDI is blocked for this edit, the poll that did it has just looked.
@@ -145,9 +153,8 @@ bool PresetMark::isOfPart()
         return false;
     const ZentrixSync::PresetContextResetter context(m_sync, activePreset);
     const QByteArray found = read();
-    return found.startsWith(sign) &&
-           (isInEdit(found) ||
-            m_sync.readValue(BoxComValue::CurrentPreset) != static_cast<quint8>(found[slotOffset]));
+    return isMark(found) && (isInEdit(found) || m_sync.readValue(BoxComValue::CurrentPreset) !=
+                                                    static_cast<quint8>(found[slotOffset]));
 }
 
 bool PresetMark::isAsStored()

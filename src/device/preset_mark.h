@@ -22,13 +22,9 @@ class ZentrixSync;
 class PresetMark
 {
 public:
-    // Of what the device plays. An edit makes Edited of OfSlot, and Foreign of Kept.
-    enum class Content : char {
-        OfSlot = 'A', // what the active slot holds
-        Edited,
-        Kept, // what a file or another slot holds
-        Foreign
-    };
+    // Of what the device plays: what its active slot holds, that with edits, or another preset.
+    // `Kept`: a file or another slot has it, until the next edit.
+    enum class Content : char { OfSlot = 'A', Edited, EditedKept, Foreign, ForeignKept };
 
     explicit PresetMark(ZentrixSync &sync) : m_sync(sync) {}
     Q_DISABLE_COPY_MOVE(PresetMark)
@@ -38,6 +34,7 @@ public:
     // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
     void nameSlot(int slot, Content content);
+    void keep();      // in a file or another slot
     void recognise(); // the content that an earlier session has left on the device
     Content content() const { return m_content; }
     bool beginEdit(); // or the next part of it; false: the mark has gone

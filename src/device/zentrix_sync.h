@@ -122,7 +122,7 @@ public:
     void markPreset(); // that the device plays, before the editor reads it
     bool isMarked() const { return m_mark.isHeld(); }
     // Neither it nor an earlier state of it is in the active slot.
-    bool playsForeignPreset() const { return m_mark.content() >= PresetMark::Content::Kept; }
+    bool playsForeignPreset() const { return m_mark.content() >= PresetMark::Content::Foreign; }
     bool playsUnsavedPreset() const;           // which neither a slot nor a file holds
     void distrustMark() { m_mark.distrust(); } // until the link ends
     // After a store in another slot or in a file. `isModified`: the active slot holds another

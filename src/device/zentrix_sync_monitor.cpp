@@ -104,9 +104,10 @@ bool ZentrixSync::playsUnsavedPreset() const
 
 void ZentrixSync::playOn(bool isModified)
 {
-    // or the next connect would load that slot
-    m_mark.nameSlot(m_device.currentPreset,
-                    isModified ? PresetMark::Content::Kept : PresetMark::Content::OfSlot);
+    if (isModified)
+        m_mark.keep();
+    else
+        m_mark.nameSlot(m_device.currentPreset, PresetMark::Content::OfSlot);
     setModified(isModified);
 }
 

@@ -19,30 +19,14 @@ enum DownloadError {
 };
 
 using ChangedPipes = std::vector<std::tuple<pipe_id_t, pipe_t>>;
-using PortHeads = std::vector<std::tuple<port_t, pipe_id_t>>;
 
-int countListed(const MidiPipes &pipes)
+// A control changes neither the kind of a pipe nor its chain.
+bool isDoneByControls(const MidiPipes &open, const ChangedPipes &pipes)
 {
-    int count = 0;
-    for (int list = 0; list < MidiPipes::listCount; ++list)
-        count += static_cast<int>(std::ranges::distance(pipes.portList(list)));
-    return count;
-}
-
-// A control changes neither the kind of a pipe nor its chain, and it leaves the preset sound and
-// each input in the list of a port.
-bool isDoneByControls(MidiPipes open, const ChangedPipes &pipes, const PortHeads &heads)
-{
-    const int listed = countListed(open);
-    for (const auto &[id, pipe] : pipes) {
-        const pipe_t before = open.pipe(id);
-        if (pipe.kind() != before.kind() || pipe.next() != before.next())
-            return false;
-        open.setPipe(id, pipe);
-    }
-    for (const auto &[list, head] : heads)
-        open.setPortHead(list, head);
-    return MidiPipeline::check(open) == MidiPipeline::Ok && countListed(open) == listed;
+    return std::ranges::all_of(pipes, [&open](const auto &changed) {
+        const auto &[id, pipe] = changed;
+        return pipe.kind() == open.pipe(id).kind() && pipe.next() == open.pipe(id).next();
+    });
 }
 
 } // namespace
@@ -299,7 +283,6 @@ bool ZentrixSync::storePreset(const PresetContent &preset, int slot)
             continue;
         if (!sent)
             return false;
-        m_mark.nameSlot(slot, PresetMark::Content::OfSlot);
         if (!saveDevice(slot, preset.store.usedCount() <= 1))
             return false;
         // The device may have loaded a preset right before, and stored that one.
@@ -307,6 +290,8 @@ bool ZentrixSync::storePreset(const PresetContent &preset, int slot)
     }
     if (isStored)
         m_mark.checkCopy(slot);
+    if (isStored && slot == m_device.currentPreset)
+        m_mark.nameSlot(slot, PresetMark::Content::OfSlot);
     // Somebody has chosen another preset at the device meanwhile.
     if (m_device.currentPreset != active && loadDevice(m_device.currentPreset))
         reportOtherPreset();
@@ -376,7 +361,7 @@ quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
             return 0;
         pipes.push_back(reply->read<pipe_id_t, pipe_t>());
     }
-    PortHeads heads;
+    std::vector<std::tuple<port_t, pipe_id_t>> heads;
     const bool hasInput = std::ranges::any_of(
         pipes, [](const auto &pipe) { return std::get<pipe_t>(pipe).kind() == kind::input; });
     for (int list = 0; list < MidiPipes::listCount && hasInput; ++list) {
@@ -388,8 +373,7 @@ quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
 
     // A preset that was loaded meanwhile must not get into the open one. Without a mark, the rest
     // of an edit may have hidden the load.
-    const bool isHidden =
-        !m_mark.isHeld() && m_openPipes && !isDoneByControls(*m_openPipes, pipes, heads);
+    const bool isHidden = !m_mark.isHeld() && m_openPipes && !isDoneByControls(*m_openPipes, pipes);
     m_hasSentEdits |= isHidden;
     if (isHidden)
         reportOtherPreset();

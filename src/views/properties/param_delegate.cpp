@@ -297,6 +297,7 @@ void ParamDelegate::useCurrentCell()
     if (index.column() == NameColumn)
         index = index.siblingAtColumn(ValueColumn);
     if (!isClickCell(index)) {
+        m_view.setCurrentIndex(index); // where Tab goes on from
         edit(index);
     } else if (index.flags() & Qt::ItemIsEnabled) {
         const QRect cell = m_view.visualRect(index);

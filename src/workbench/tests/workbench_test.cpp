@@ -268,6 +268,9 @@ void WorkbenchTest::describesNoUnstoredPreset()
     QCOMPARE(at.document.getDescription(), "Lead"); // The open preset is the same.
     QVERIFY(restart());
     QCOMPARE(at.document.getDescription(), "Lead"); // It is still that of the slot.
+    at.bench.markSaved("song.zxp");
+    QVERIFY(restart());
+    QCOMPARE(at.document.getDescription(), "Lead");
     at.bench.installDocument(PresetContent(), {});
     QVERIFY(at.bench.uploadDocument() && restart());
     QCOMPARE(at.document.getDescription(), "");
