@@ -10,6 +10,12 @@ namespace {
 
 constexpr int pauseInTyping = 1500; // ms
 
+bool isLetter(const QEvent &keyPress)
+{
+    const QString text = static_cast<const QKeyEvent &>(keyPress).text();
+    return !text.isEmpty() && text[0].isPrint();
+}
+
 class OpenEditors final : public QObject
 {
     Q_OBJECT
@@ -23,6 +29,8 @@ public:
         const bool takesText = widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
         if (takesText && event->type() == QEvent::KeyPress)
             noteKey(static_cast<QKeyEvent *>(event)->key());
+        else if (widget && event->type() == QEvent::KeyPress && isLetter(*event))
+            latestKey.start(); // of a name that is looked for in a list
         else if (takesText && event->type() == QEvent::InputMethod)
             noteKey();
         else if (widget && !takesText && event->type() == QEvent::MouseButtonPress)
