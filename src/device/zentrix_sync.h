@@ -123,6 +123,12 @@ public:
     bool isMarked() const { return m_mark.isHeld(); }
     // Neither it nor an earlier state of it is in the active slot.
     bool playsForeignPreset() const { return m_mark.content() >= PresetMark::Content::Foreign; }
+    // Without a mark, a store in another slot may have cleared the value Modified.
+    bool playsPresetOfSlot() const
+    {
+        return !m_device.modified &&
+               (m_mark.isHeld() || m_device.lastStoredPreset == m_device.currentPreset);
+    }
     bool playsUnsavedPreset() const;           // which neither a slot nor a file holds
     void distrustMark() { m_mark.distrust(); } // until the link ends
     // After a store in another slot or in a file. `isModified`: the active slot holds another

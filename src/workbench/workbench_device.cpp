@@ -232,9 +232,9 @@ void Workbench::finishDownloadedDocument()
 
 void Workbench::finishTakeOver()
 {
-    // What the device has not stored may have come from a file, or from another slot.
+    // Anything else may have come from a file, or from another slot.
     m_origin.slot =
-        m_sync.device().modified ? std::nullopt : std::optional<int>(m_sync.currentPreset());
+        m_sync.playsPresetOfSlot() ? std::optional<int>(m_sync.currentPreset()) : std::nullopt;
     markUnmodified();
     emit devicePresetTaken();
 }
@@ -293,7 +293,10 @@ Result<> Workbench::deviceLoad(int slot)
     releaseAllProbeSlots();
     if (!m_sync.loadDevice(slot))
         return failed(tr("No Zentrix device is connected."));
-    return takeDevicePreset();
+    const Result<> taken = takeDevicePreset();
+    if (taken && slot == m_sync.currentPreset() && !m_sync.device().modified)
+        m_origin.slot = slot;
+    return taken;
 }
 
 Result<> Workbench::deviceStore(int slot)

@@ -296,10 +296,13 @@ void WorkbenchTest::knowsWhichSlotWasStoredAtTheDevice()
                 QVERIFY(at.takeOver());
             else
                 QVERIFY(at.bench.takeDevicePreset()); // It passes for a load.
-            QCOMPARE(at.bench.belongsInActiveSlot(), slot == 1);
-            at.bench.leaveDevice();
-            QVERIFY(at.takeOver());
-            QCOMPARE(at.bench.belongsInActiveSlot(), slot == 1);
+            for (int time = 0; time < 2; ++time) {
+                QCOMPARE(at.bench.belongsInActiveSlot(), slot == 1);
+                at.bench.leaveDevice();
+                at.zentrix.device.with(
+                    [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
+                QVERIFY(at.takeOver());
+            }
         }
     }
 }
@@ -386,7 +389,8 @@ void WorkbenchTest::takesPresetThatIsLoadedDuringStore()
         QVERIFY(at.bench.deviceStore(3));
         QTRY_VERIFY(!at.bench.isInStep());
         QVERIFY(at.bench.takeDevicePreset());
-        QVERIFY(at.bench.belongsInActiveSlot());
+        QCOMPARE(at.bench.belongsInActiveSlot(),
+                 minor == 16); // Without a mark, nobody can be sure.
     }
 }
 
