@@ -69,7 +69,8 @@ void PresetMark::recognise()
 {
     const DeviceState &device = m_sync.device();
     const QByteArray found = m_sync.hasCapability(ISync::Comments) ? read() : QByteArray();
-    if (isAsStored()) // but for what controls have turned
+    // As stored, but for what controls have turned
+    if (!found.isEmpty() && readCopy(device.currentPreset) == found)
         m_content = Content::OfSlot;
     else
         m_content = isMark(found) ? static_cast<Content>(found[contentOffset]) : Content::Foreign;

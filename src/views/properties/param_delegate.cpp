@@ -111,9 +111,7 @@ void ParamDelegate::takeOver(QWidget *editor)
 void ParamDelegate::renewUntouched(QWidget *editor, const QString &shownBefore)
 {
     const QModelIndex index = m_view.currentIndex();
-    const auto *line = qobject_cast<QLineEdit *>(editor);
-    if (!line)
-        line = editor->findChild<QLineEdit *>();
+    const QLineEdit *const line = lineEditOf(*editor);
     if (!line || line->isModified() || isPickerOpen(*editor) ||
         m_view.indexWidget(index) != editor || index.data().toString() == shownBefore)
         return;

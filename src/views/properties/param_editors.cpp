@@ -202,13 +202,13 @@ public:
     }
 };
 
+} // namespace
+
 QLineEdit *lineEditOf(QWidget &editor)
 {
     auto *const line = qobject_cast<QLineEdit *>(&editor);
     return line ? line : editor.findChild<QLineEdit *>();
 }
-
-} // namespace
 
 QWidget *createParamEditor(const PipeModel &model, const QModelIndex &index, QWidget *parent)
 {
