@@ -62,7 +62,7 @@ std::optional<ApiReply> EditRequest::refusal() const
         .with("expectedRevision", m_expectedRevision);
 }
 
-std::optional<ApiReply> EditRequest::refusalAfterEditing() const
+std::optional<ApiReply> EditRequest::refusalAfterTyping() const
 {
     takeOverTyping();
     return refusal();

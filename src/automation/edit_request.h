@@ -34,9 +34,9 @@ public:
             return earlier;
         return target ? std::nullopt : std::optional(refuse(target.error()));
     }
-    // Ends the entry of a user who is typing, which may be an edit and make another revision. So it
-    // is asked last, right before the change: a request that is refused leaves the entry open.
-    std::optional<ApiReply> refusalAfterEditing() const;
+    // Takes over what a user has typed so far, which may be an edit and make another revision. So
+    // it is asked last, right before the change: a request that is bad anyway changes nothing.
+    std::optional<ApiReply> refusalAfterTyping() const;
     // The reply to a well-formed request that the document cannot fulfil.
     ApiReply refuse(const QString &text, HttpStatus status = HttpStatus::BadRequest) const;
     ApiReply succeed(const QJsonObject &members) const; // with the revision after the edit

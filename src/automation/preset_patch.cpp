@@ -57,7 +57,7 @@ ApiReply applyPatch(ApiEditor &editor, const EditRequest &request, const QJsonAr
         const auto result = exportPresetJson(loaded->preset, editor.pipeContext());
         if (!result)
             return unavailable(result.error());
-        if (const auto refusal = request.refusalAfterEditing())
+        if (const auto refusal = request.refusalAfterTyping())
             return *refusal;
         PipelineModel &document = editor.document();
         const QJsonArray rows = result->json["rows"].toArray();
