@@ -73,22 +73,23 @@ private:
 
     std::optional<double> number(const QString &text) const
     {
-        return number(text, this->minimum(), this->maximum());
+        return read(numberIn(text), this->minimum(), this->maximum());
     }
-    std::optional<double> number(const QString &text, double minimum, double maximum) const
+    std::optional<double> read(const QString &typed, double minimum, double maximum) const
     {
         bool isWhole = true;
         if constexpr (requires { this->decimals(); })
             isWhole = this->decimals() == 0;
-        return typedNumber(numberIn(text), this->locale(), minimum, maximum, isWhole);
+        return typedNumber(typed, this->locale(), minimum, maximum, isWhole);
     }
 
     // Null for a value, and for what more digits may make one: "-", or 1 where 64 is the least.
     QString hint(const QString &text) const
     {
+        const QString typed = numberIn(text);
         const double lowest = std::min<double>(this->minimum(), 0);
         const double highest = std::max<double>(this->maximum(), 0);
-        if (number(text, lowest, highest) || number(text + '1', lowest, highest))
+        if (read(typed, lowest, highest) || read(typed + '1', lowest, highest))
             return {};
         return bounds();
     }

@@ -245,6 +245,9 @@ void SpinBoxesTest::typesTheNumberOfANamedValue()
     QCOMPARE(box.text(), "Off (12)");
     QTest::keyClick(&box, Qt::Key_Left);
     QTest::keyClick(&box, Qt::Key_Backspace);
+    QTest::keyClick(&box, Qt::Key_Backspace);
+    QVERIFY(!QToolTip::isVisible()); // Another number may follow.
+    QTest::keyClick(&box, Qt::Key_1);
     QTest::keyClick(&box, Qt::Key_Return);
     QCOMPARE(box.value(), 1);
 
