@@ -294,6 +294,7 @@ Result<> Workbench::deviceLoad(int slot)
     if (!m_sync.loadDevice(slot))
         return failed(tr("No Zentrix device is connected."));
     const Result<> taken = takeDevicePreset();
+    // Where there is no place for a mark, only this load tells whose preset it is.
     if (taken && slot == m_sync.currentPreset() && !m_sync.device().modified)
         m_origin.slot = slot;
     return taken;
