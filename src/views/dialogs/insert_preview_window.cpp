@@ -83,6 +83,7 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
     layout->addWidget(withDescription(createViews(provider), insertion.description), 1);
     layout->addLayout(layOutEnd(insertion.atEnd));
     m_insert->setDefault(true);
+    m_insert->setFocus(); // In the grid, Enter would open the comment in the first row.
     addShortcut("Ctrl+Z", &QUndoStack::undo);
     addShortcut("Ctrl+Shift+Z", &QUndoStack::redo);
 

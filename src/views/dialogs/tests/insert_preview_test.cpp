@@ -21,6 +21,7 @@ class InsertPreviewTest : public QObject
 
 private slots:
     void initTestCase() { registerEditorValueTypes(); }
+    void enterAppendsACommentedPreset();
     void waitsUntilThePipesFit();
     void tellsWhatWillChange();
     void editsACopy_data();
@@ -89,6 +90,16 @@ struct Preview {
 };
 
 } // namespace
+
+void InsertPreviewTest::enterAppendsACommentedPreset()
+{
+    Preset commented({"Input > Output"});
+    QVERIFY(commented.document.addComment(commented.document.index(0, 0), "Bass", true));
+    const Preset open;
+    Preview preview(commented, open);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    QCOMPARE(preview.window.result(), int(QDialog::Accepted));
+}
 
 void InsertPreviewTest::waitsUntilThePipesFit()
 {
