@@ -155,9 +155,11 @@ void MainWindow::deviceLoad(int slot)
     const auto command = m_bench.beginCommand();
     // Whoever loads the current preset wants back what its slot holds.
     const bool isCurrent = slot == m_sync.currentPreset();
-    if (confirmUnsavedChanges(isCurrent ? EditorAction::ReloadSlot
-                                        : EditorAction::LoadDevicePreset))
-        report(m_bench.deviceLoad(slot));
+    if (!confirmUnsavedChanges(isCurrent ? EditorAction::ReloadSlot
+                                         : EditorAction::LoadDevicePreset))
+        return;
+    m_document.endNotes();
+    report(m_bench.deviceLoad(slot));
 }
 
 void MainWindow::configureDevice()

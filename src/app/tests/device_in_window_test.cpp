@@ -123,7 +123,7 @@ private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void opensThePresetOfTheOnlyDevice();
     void storesAndLoads();
-    void endsNotesForANewPreset();
+    void endsNotesForAnotherPreset();
     void followsTheKnobsOfTheDevice();
     void keepsTheNumberTypedForAName();
     void tappedTempoIsUnsaved();
@@ -186,16 +186,22 @@ void DeviceInWindowTest::storesAndLoads()
     QCOMPARE(studio.difference(), QString());
 }
 
-void DeviceInWindowTest::endsNotesForANewPreset()
+void DeviceInWindowTest::endsNotesForAnotherPreset()
 {
     Studio studio;
     studio.window.deviceConnect();
+    const auto isEnded = [&studio](int note) {
+        return studio.device.with([note](SimulatedMemory &memory) {
+            return memory.sentEvents().back() == midi_event_t::noteOff(0, note);
+        });
+    };
+    studio.play(midi_event_t::noteOn(0, 62, 90));
+    studio.window.deviceLoad(0);
+    QVERIFY(isEnded(62));
     studio.play(midi_event_t::noteOn(0, 60, 90));
     studio.window.findChild<QAction *>("actionNew")->trigger();
     QCOMPARE(studio.playedPreset().usedCount(), 1);
-    studio.device.with([](SimulatedMemory &memory) {
-        QCOMPARE(memory.sentEvents().back(), midi_event_t::noteOff(0, 60));
-    });
+    QVERIFY(isEnded(60));
 }
 
 void DeviceInWindowTest::followsTheKnobsOfTheDevice()
