@@ -7,10 +7,10 @@
 
 namespace {
 
-// Behind the sign stand the content and the slot.
-constexpr char sign[] = "ZX";
-constexpr int contentOffset = 2, slotOffset = 3, first = 4, second = 8, numberSize = 4,
-              markSize = 12;
+// Between two numbers stands the head: a sign, the content and the slot.
+constexpr char wholeSign[] = "ZX", partSign[] = "ZP"; // `part`: an edit is under way
+constexpr int first = 0, headOffset = 4, contentOffset = 6, slotOffset = 7, second = 8,
+              numberSize = 4, markSize = 12;
 constexpr int place = annotationBlockCapacity - markSize;
 
 // No byte is 0xFF, which could end a comment.
@@ -21,13 +21,13 @@ QByteArray anyNumber()
     return bytes;
 }
 
-QByteArray numberAt(int offset, const QByteArray &mark) { return mark.mid(offset, numberSize); }
-bool isInEdit(const QByteArray &mark) { return numberAt(first, mark) != numberAt(second, mark); }
+bool isInEdit(const QByteArray &mark) { return mark.mid(headOffset).startsWith(partSign); }
 
 // Rather than the end of a comment, which has no control characters.
 bool isMark(const QByteArray &found)
 {
-    return found.startsWith(sign) && static_cast<quint8>(found[slotOffset]) < ' ';
+    return (found.mid(headOffset).startsWith(wholeSign) || isInEdit(found)) &&
+           static_cast<quint8>(found[slotOffset]) < ' ';
 }
 
 } // namespace
@@ -41,8 +41,7 @@ bool PresetMark::write(int slot, const std::vector<BoxComMessage> &clearing)
         m_content = Content::Foreign;
     for (int i = 0; i < attempts && m_state != State::Lost; ++i) {
         m_state = State::Missing;
-        const QByteArray number = anyNumber();
-        m_bytes = head(slot) + number + (clearing.empty() ? number : anyNumber());
+        m_bytes = anyNumber() + head(clearing.empty() ? wholeSign : partSign, slot) + anyNumber();
         if (send(0, m_bytes) && m_sync.transactAll(clearing, ZentrixSync::usualWait) &&
             read() == m_bytes) {
             m_state = State::Held;
@@ -56,7 +55,7 @@ bool PresetMark::write(int slot, const std::vector<BoxComMessage> &clearing)
 void PresetMark::nameSlot(int slot, Content content)
 {
     m_content = content;
-    replace(0, head(slot));
+    replace(headOffset, head(wholeSign, slot));
 }
 
 void PresetMark::keep()
@@ -101,12 +100,22 @@ bool PresetMark::beginEdit()
     const bool isSeen = m_sync.device().midiControlBlocked && isFirstPart;
     if (!isSeen && read() != m_bytes)
         return false;
-    if (isFirstPart)
-        replace(0, head(m_bytes[slotOffset]) + anyNumber());
+    if (isFirstPart) {
+        const QByteArray newHead = head(partSign, m_bytes[slotOffset]);
+        m_newer = m_newer == first ? second : first;
+        if (m_newer == first)
+            replace(first, anyNumber() + newHead);
+        else
+            replace(headOffset, newHead + anyNumber());
+    }
     return true;
 }
 
-void PresetMark::endEdit() { replace(second, numberAt(first, m_bytes)); }
+void PresetMark::endEdit()
+{
+    if (m_state == State::Held)
+        replace(headOffset, head(wholeSign, m_bytes[slotOffset]));
+}
 
 bool PresetMark::hasGone()
 {
@@ -190,7 +199,7 @@ QByteArray PresetMark::readCopy(int slot)
     return read();
 }
 
-QByteArray PresetMark::head(int slot) const
+QByteArray PresetMark::head(const char *sign, int slot) const
 {
     return sign + QByteArray(1, static_cast<char>(m_content)) + static_cast<char>(slot);
 }

@@ -8,9 +8,9 @@ class ZentrixSync;
 // lost link has left only a part of an edit there.
 //
 // A loaded preset brings its own comments. Behind these, in the last bytes of their block, the
-// editor keeps the slot that the preset is meant for, its Content, and a random number twice. An
-// edit renews the first of the two when it begins and the second when it ends, so that no stored
-// copy has both.
+// editor keeps the slot that the preset is meant for, its Content, whether an edit is under way,
+// and two random numbers. Each edit renews the older one when it begins. By the other one, which
+// it leaves as it is, a preset still shows that was loaded right before.
 //
 //  state   | what tells of a load | until
 //  Held    | the mark             | comments fill its place
@@ -55,7 +55,7 @@ private:
     QByteArray read(); // nothing but a whole one
     QByteArray readCopy(int slot);
     bool wasStoredElsewhere();
-    QByteArray head(int slot) const;
+    QByteArray head(const char *sign, int slot) const;
     bool send(int offset, const QByteArray &bytes);
     void replace(int offset, const QByteArray &bytes);
 
@@ -63,4 +63,5 @@ private:
     State m_state = State::Missing;
     Content m_content = Content::OfSlot; // of what the device plays, also without a mark
     QByteArray m_bytes;
+    int m_newer = 0; // where the last edit has put its number
 };

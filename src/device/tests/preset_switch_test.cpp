@@ -59,6 +59,7 @@ private slots:
     void takesStoreAtDeviceForNoSwitch();
     void writesNothingIntoOtherPreset_data();
     void writesNothingIntoOtherPreset();
+    void noticesLoadAtAnyMomentOfEdit();
     void keepsLinkWhenLoadCutsEditInTwo();
     void keepsWholeEditsAfterLostLink();
     void tellsOfSwitchOnce();
@@ -167,6 +168,26 @@ void PresetSwitchTest::writesNothingIntoOtherPreset()
     QCOMPARE(preset.switches, QList{slot});
     QCOMPARE(preset.sync.status(), Status::OutOfStep);
     QVERIFY(preset.zentrix.errors.empty());
+}
+
+// Right after the editor has looked for its mark, the edit writes a part of a new one over the
+// loaded preset's.
+void PresetSwitchTest::noticesLoadAtAnyMomentOfEdit()
+{
+    constexpr int requests = 8;
+    for (int moment = 0; moment < requests; ++moment) {
+        PlayedPreset preset;
+        QVERIFY(preset.prepare());
+        preset.document.mapParameter(1, 8, {}); // The slot lacks this one.
+        preset.zentrix.device.interfere(
+            [left = moment](SimulatedMemory &memory, const BoxComMessage &) mutable {
+                if (left-- == 0)
+                    memory.load(activeSlot);
+            });
+        preset.document.mapParameter(1, 7, {});
+        preset.sync.blockMidiControl(); // polls
+        QCOMPARE(preset.switches, QList{activeSlot});
+    }
 }
 
 // The rest of the edit gets into the other preset, which is unsound then.
