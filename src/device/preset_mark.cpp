@@ -79,15 +79,17 @@ void PresetMark::recognise()
         m_content = Content::Edited;
     else if (!device.modified && !isMark(found))
         m_content = wasStoredElsewhere() ? Content::ForeignKept : Content::OfSlot;
+    m_mayBeStored = false;
 }
 
-// At the device, since the editor connected.
+// At the device, since the editor connected. A preset that was loaded is that of its slot.
 bool PresetMark::wasStoredElsewhere()
 {
     const DeviceState &device = m_sync.device();
     const quint8 before = device.lastStoredPreset;
     return m_sync.requestValue(BoxComValue::LastStoredPreset) &&
-           device.lastStoredPreset != before && device.lastStoredPreset != device.currentPreset;
+           device.lastStoredPreset != before && device.lastStoredPreset != device.currentPreset &&
+           m_mayBeStored;
 }
 
 bool PresetMark::beginEdit()
@@ -128,8 +130,10 @@ bool PresetMark::hasGone()
     if (!m_sync.readValue(BoxComValue::CurrentPreset) ||
         (wasModified && !m_sync.readValue(BoxComValue::Modified)))
         return true;
-    return device.currentPreset != slot || (wasModified && !device.modified) ||
-           (isHeld && read() != m_bytes);
+    const bool isOtherSlot = device.currentPreset != slot;
+    const bool isCleared = wasModified && !device.modified;
+    m_mayBeStored = !isOtherSlot && (m_mayBeStored || isCleared);
+    return isOtherSlot || isCleared || (isHeld && read() != m_bytes);
 }
 
 void PresetMark::followComments(int blockSize)

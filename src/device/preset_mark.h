@@ -29,7 +29,11 @@ public:
     explicit PresetMark(ZentrixSync &sync) : m_sync(sync) {}
     Q_DISABLE_COPY_MOVE(PresetMark)
 
-    void reset() { m_state = State::Missing; }
+    void reset()
+    {
+        m_state = State::Missing;
+        m_mayBeStored = false;
+    }
     // A new mark. Requests that empty the preset go with it, for they may take it away. Then the
     // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
@@ -63,5 +67,6 @@ private:
     State m_state = State::Missing;
     Content m_content = Content::OfSlot; // of what the device plays, also without a mark
     QByteArray m_bytes;
-    int m_newer = 0; // where the last edit has put its number
+    int m_newer = 0;            // where the last edit has put its number
+    bool m_mayBeStored = false; // at the device, rather than loaded
 };

@@ -53,6 +53,7 @@ private slots:
     void offersToSaveWhatWouldBeLost();
     void describesNoUnstoredPreset();
     void knowsWhichSlotWasStoredAtTheDevice();
+    void knowsPresetLoadedAfterStoreAtTheDevice();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -303,6 +304,32 @@ void WorkbenchTest::knowsWhichSlotWasStoredAtTheDevice()
                     [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
                 QVERIFY(at.takeOver());
             }
+        }
+    }
+}
+
+void WorkbenchTest::knowsPresetLoadedAfterStoreAtTheDevice()
+{
+    for (const quint8 minor : {16, 15}) { // The older firmware keeps no mark.
+        for (const bool isLoadedAtDevice : {false, true}) {
+            Bench at;
+            at.zentrix.device.with([minor](SimulatedMemory &memory) {
+                memory.firmware = {1, minor, 9};
+                memory.answer(request::storePreset(4));
+                memory.stored(4).name = "Bass";
+            });
+            QVERIFY(at.takeOver());
+            at.zentrix.device.with([isLoadedAtDevice](SimulatedMemory &memory) {
+                memory.answer(request::storePreset(1));
+                if (isLoadedAtDevice)
+                    memory.load(4);
+            });
+            if (isLoadedAtDevice)
+                QVERIFY(at.bench.sync().noticesPresetSwitch() && at.bench.takeDevicePreset());
+            else
+                QVERIFY(at.bench.deviceLoad(4));
+            QCOMPARE(at.document.getDescription(), "Bass");
+            QVERIFY(!at.bench.sync().device().modified);
         }
     }
 }
