@@ -73,9 +73,9 @@ void MainWindow::createMenus()
     });
     m_commands.add(m_commands.addMenu("menu_Edit", tr("&Edit")), {
         {"actionUndo", tr("&Undo"), "Ctrl+Z",
-         [this] { m_bench.undoStack().undo(); }, [this] { return m_bench.undoStack().canUndo(); }},
+         [this] { m_bench.undo(); }, [this] { return m_bench.undoStack().canUndo(); }},
         {"actionRedo", tr("&Redo"), "Ctrl+Shift+Z; Ctrl+Y",
-         [this] { m_bench.undoStack().redo(); }, [this] { return m_bench.undoStack().canRedo(); }},
+         [this] { m_bench.redo(); }, [this] { return m_bench.undoStack().canRedo(); }},
         {},
         {"actionRemove", tr("Re&move"), "Del",
          [this] { m_grid->removeSelection(); }, [this] { return m_grid->canRemoveSelection(); }},

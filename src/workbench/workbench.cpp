@@ -1,5 +1,6 @@
 #include "workbench/workbench.h"
 
+#include "model/document/midi_control_block.h"
 #include "model/dummy_sync.h"
 
 namespace {
@@ -33,6 +34,19 @@ Workbench::~Workbench()
 {
     m_undoStack.blockSignals(true);
     m_undoStack.clear();
+}
+
+// Both write port lists as the document has them: first comes what a control has turned.
+void Workbench::undo()
+{
+    const MidiControlBlock block(m_sync);
+    m_undoStack.undo();
+}
+
+void Workbench::redo()
+{
+    const MidiControlBlock block(m_sync);
+    m_undoStack.redo();
 }
 
 bool Workbench::hasRoomFor(const PresetContent &preset) const

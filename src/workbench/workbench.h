@@ -29,6 +29,8 @@ public:
     PipelineModel &document() { return m_document; }
     const PipelineModel &document() const { return m_document; }
     QUndoStack &undoStack() { return m_undoStack; }
+    void undo();
+    void redo();
     const IPipeNameProvider &names() const { return m_names; }
     ICommAPI &ports() { return m_ports; }
     ZentrixSync &sync() { return m_sync; }

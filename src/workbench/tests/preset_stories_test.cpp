@@ -44,7 +44,7 @@ struct Story : OpenPreset {
         for (int i = 0; i < 10; ++i)
             edits.makeOne();
     }
-    void undo(int) { document.getUndoStack().undo(); }
+    void undo(int) { bench.undo(); }
     void save(int)
     {
         bench.markSaved("song.zxp");

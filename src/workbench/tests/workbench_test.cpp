@@ -54,6 +54,7 @@ private slots:
     void describesNoUnstoredPreset();
     void knowsWhichSlotWasStoredAtTheDevice();
     void knowsPresetLoadedAfterStoreAtTheDevice();
+    void undoesAfterControlHasTurnedPort();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -332,6 +333,21 @@ void WorkbenchTest::knowsPresetLoadedAfterStoreAtTheDevice()
             QVERIFY(!at.bench.sync().device().modified);
         }
     }
+}
+
+void WorkbenchTest::undoesAfterControlHasTurnedPort()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    at.bench.installDocument(PresetContent(), {});
+    addRows(at.document, {"Input > Output", "Input > Output", "Input > Output"});
+    QVERIFY(at.upload());
+    at.document.removePipe(at.document.index(0, 0));
+    const pipe_id_t input = at.document.getPipeIdAt(at.document.index(1, 0));
+    at.zentrix.device.with([input](SimulatedMemory &memory) { memory.turnKnob(input, 1, 1); });
+    at.bench.undo();
+    QVERIFY(at.bench.isInStep());
+    QCOMPARE(at.difference(), "");
 }
 
 void WorkbenchTest::keepsNumbersOfMappings()
