@@ -379,6 +379,9 @@ quint32 ZentrixSync::resyncPipes(const QByteArray &changedSlots)
         reportOtherPreset();
     if (isHidden || noticesPresetSwitch())
         return PresetChanged;
+    // An edit that met a turned port leaves the device port lists that contradict each other.
+    if (m_device.presetError != 0 && readValue(BoxComValue::PresetError) != 0u)
+        return PipesChanged;
     for (const auto &[id, pipe] : pipes)
         emit pipeChanged(id, pipe);
     for (const auto &[list, head] : heads)

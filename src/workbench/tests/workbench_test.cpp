@@ -1,5 +1,6 @@
 #include "workbench/workbench.h"
 
+#include "engine/midi_pipeline.h"
 #include "testing/open_preset.h"
 #include "testing/persian_desktop.h"
 #include "testing/preset_rows.h"
@@ -55,6 +56,7 @@ private slots:
     void knowsWhichSlotWasStoredAtTheDevice();
     void knowsPresetLoadedAfterStoreAtTheDevice();
     void undoesAfterControlHasTurnedPort();
+    void keepsSoundPresetAfterUnsoundEdit();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -348,6 +350,26 @@ void WorkbenchTest::undoesAfterControlHasTurnedPort()
     at.bench.undo();
     QVERIFY(at.bench.isInStep());
     QCOMPARE(at.difference(), "");
+}
+
+// The device has got the port lists from before the control was turned.
+void WorkbenchTest::keepsSoundPresetAfterUnsoundEdit()
+{
+    for (const quint8 minor : {16, 15}) { // The older firmware keeps no mark.
+        Bench at;
+        at.zentrix.device.with([minor](SimulatedMemory &memory) {
+            memory.firmware = {1, minor, 9};
+        });
+        QVERIFY(at.takeOver());
+        at.bench.installDocument(PresetContent(), {});
+        addRows(at.document, {"Input > Output", "Input > Output", "Input > Output"});
+        QVERIFY(at.upload());
+        const pipe_id_t input = at.document.getPipeIdAt(at.document.index(1, 0));
+        at.zentrix.device.with([input](SimulatedMemory &memory) { memory.turnKnob(input, 1, 1); });
+        at.document.removePipe(at.document.index(0, 0));
+        QCOMPARE(at.bench.lastSyncErrorCode(), 106);
+        QCOMPARE(MidiPipeline::check(at.document.getPipes()), MidiPipeline::Ok);
+    }
 }
 
 void WorkbenchTest::keepsNumbersOfMappings()
