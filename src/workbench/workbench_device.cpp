@@ -32,6 +32,13 @@ QByteArray recordsOf(const PresetContent &preset)
     return records;
 }
 
+bool areSame(const PresetContent &one, const PresetContent &other)
+{
+    return one.description == other.description && one.comments == other.comments &&
+           one.portNames[PresetNames] == other.portNames[PresetNames] &&
+           recordsOf(one) == recordsOf(other);
+}
+
 } // namespace
 
 // A part of the step that puts another preset in place of the open one: undo brings back the file
@@ -244,8 +251,14 @@ Result<> Workbench::takeDevicePreset()
     const Result<PresetContent> preset = downloadDevicePreset();
     if (!preset)
         return failed(preset.error());
-    installDocument(*preset, {});
-    finishDownloadedDocument();
+    // After a lost link, the device still plays the preset of the open file.
+    const bool isOfFile = m_sync.device().modified && hasFile() && !isModified() &&
+                          areSame(*preset, m_document.content());
+    installDocument(*preset, isOfFile ? fileName() : QString());
+    if (isOfFile)
+        finishTakeOver();
+    else
+        finishDownloadedDocument();
     return {};
 }
 

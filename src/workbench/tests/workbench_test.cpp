@@ -48,6 +48,7 @@ class WorkbenchTest : public QObject
 
 private slots:
     void worksOnAfterLostLink();
+    void keepsFileAfterLostLink();
     void leavesLostLinkToWhoeverConnects();
     void knowsWhichSlotIsItsOwn();
     void offersToSaveWhatWouldBeLost_data();
@@ -106,6 +107,27 @@ void WorkbenchTest::worksOnAfterLostLink()
     QCOMPARE(at.document.table().getRowCount(), 2);
     QCOMPARE(at.difference(), "");
     QCOMPARE(losses.size(), 1);
+}
+
+void WorkbenchTest::keepsFileAfterLostLink()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    PresetContent song = at.document.content();
+    song.description = "Song";
+    at.bench.installDocument(song, "song.zxp");
+    QVERIFY(at.bench.uploadDocument());
+    at.zentrix.device.unplug();
+    QVERIFY(!at.bench.sync().requestValue(BoxComValue::Model)); // as a poll does
+    at.zentrix.device.plug();
+    QVERIFY(at.takeOver());
+    QVERIFY(at.bench.hasFile() && !at.bench.isModified());
+    QCOMPARE(at.bench.fileName(), "song.zxp");
+    QCOMPARE(at.document.getDescription(), "Song");
+
+    at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
+    QVERIFY(at.bench.sync().noticesPresetSwitch() && at.bench.takeDevicePreset());
+    QVERIFY(!at.bench.hasFile());
 }
 
 void WorkbenchTest::leavesLostLinkToWhoeverConnects()
