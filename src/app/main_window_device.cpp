@@ -187,6 +187,7 @@ bool MainWindow::deviceStore(int slot)
 {
     const auto command = m_bench.beginCommand();
     finishEditing();
+    m_bench.noticeStoreAtDevice();
     const bool mayStore = m_bench.belongsInSlot(slot) || mayStorePreset(m_sync, slot, this);
     const bool isStored = mayStore && report(m_bench.deviceStore(slot));
     if (isStored)

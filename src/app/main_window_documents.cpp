@@ -131,6 +131,7 @@ void MainWindow::updateTitle()
 bool MainWindow::confirmUnsavedChanges(EditorAction reason)
 {
     finishEditing();
+    m_bench.noticeStoreAtDevice();
     const UnsavedWork work = m_bench.connectConfirmations(reason);
     if (!work.onDevice && !work.inWindow)
         return true;

@@ -82,14 +82,13 @@ void PresetMark::recognise()
     m_mayBeStored = false;
 }
 
-// At the device, since the editor connected. A preset that was loaded is that of its slot.
+// At the device, since the editor last asked. A preset that was loaded is that of its slot.
 bool PresetMark::wasStoredElsewhere()
 {
     const DeviceState &device = m_sync.device();
     const quint8 before = device.lastStoredPreset;
-    return m_sync.requestValue(BoxComValue::LastStoredPreset) &&
-           device.lastStoredPreset != before && device.lastStoredPreset != device.currentPreset &&
-           m_mayBeStored;
+    return m_mayBeStored && m_sync.requestValue(BoxComValue::LastStoredPreset) &&
+           device.lastStoredPreset != before && device.lastStoredPreset != device.currentPreset;
 }
 
 bool PresetMark::beginEdit()

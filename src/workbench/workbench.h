@@ -53,6 +53,8 @@ public:
     {
         return !hasFile() && belongsInSlot(m_sync.currentPreset());
     }
+    // Before a question that depends on the slot
+    void noticeStoreAtDevice();
     // The revision that file or device holds; `noVersion` when it may be nowhere but in what the
     // device plays.
     quint64 documentVersion() const { return m_documentVersion; }

@@ -133,6 +133,7 @@ struct Story : OpenPreset {
             for (int slot = 0; slot < slotCount; ++slot)
                 kept.insert(bytesOf(memory.stored(slot)));
         });
+        bench.noticeStoreAtDevice(); // as the window does before it asks
         if (hasFailed)
             return "a command failed";
         if (isTakenBack)

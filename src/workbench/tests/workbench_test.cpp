@@ -58,6 +58,7 @@ private slots:
     void knowsPresetLoadedAfterStoreAtTheDevice();
     void undoesAfterControlHasTurnedPort();
     void keepsSoundPresetAfterUnsoundEdit();
+    void noticesStoreAtTheDevice();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -391,6 +392,34 @@ void WorkbenchTest::keepsSoundPresetAfterUnsoundEdit()
         at.document.removePipe(at.document.index(0, 0));
         QCOMPARE(at.bench.lastSyncErrorCode(), 106);
         QCOMPARE(MidiPipeline::check(at.document.getPipes()), MidiPipeline::Ok);
+    }
+}
+
+// While the editor is connected. Enter at Exit replaced the preset of the active slot.
+void WorkbenchTest::noticesStoreAtTheDevice()
+{
+    for (const int slot : {1, 5}) {
+        Bench at;
+        QVERIFY(at.takeOver());
+        const auto edit = [&at] { at.document.toggleBypass(at.document.index(0, 1)); };
+        const auto belongsAfterStore = [&](const std::function<void()> &then) {
+            edit();
+            at.zentrix.device.with(
+                [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
+            then();
+            at.bench.noticeStoreAtDevice();
+            return at.bench.belongsInActiveSlot();
+        };
+        QCOMPARE(belongsAfterStore([] {}), slot == 1);
+        QVERIFY(at.bench.deviceStore(1) && at.bench.belongsInActiveSlot());
+        QCOMPARE(belongsAfterStore(edit), slot == 1);
+        // What was stored before a load is another preset.
+        QVERIFY(at.bench.deviceStore(1));
+        QVERIFY(belongsAfterStore([&] {
+            at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
+            QVERIFY(at.bench.takeDevicePreset());
+            edit();
+        }));
     }
 }
 
