@@ -109,10 +109,14 @@ void DescriptionPane::showDescription()
     const QString &text = m_document.getDescription();
     m_view->document()->setDefaultFont(forLargeText(font()));
     m_view->setHtml(toPage(text, font()));
-    if (m_edit->toPlainText() != text) {
-        const int place = m_edit->textCursor().position();
+    if (const QString old = m_edit->toPlainText(); old != text) {
+        // Somebody may be typing there, and others add a heading above.
+        int place = m_edit->textCursor().position();
+        const QString rest = old.mid(place);
+        if (!text.startsWith(old.left(place)) && text.endsWith(rest))
+            place = text.size() - rest.size();
         m_edit->setPlainText(text);
-        QTextCursor cursor = m_edit->textCursor(); // Somebody may be typing there.
+        QTextCursor cursor = m_edit->textCursor();
         cursor.setPosition(std::min(place, m_edit->document()->characterCount() - 1));
         m_edit->setTextCursor(cursor);
     }

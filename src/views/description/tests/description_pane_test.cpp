@@ -53,6 +53,9 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     document.setDescription("Bass and pad");
     QTest::keyClick(edit, 'e');
     QCOMPARE(edit->toPlainText(), QString("Bases and pad"));
+    document.setDescription("# Split\n\nBases and pad");
+    QTest::keyClick(edit, 't');
+    QCOMPARE(edit->toPlainText(), QString("# Split\n\nBasets and pad"));
 }
 
 // Its description has no more than the usual bytes.
