@@ -116,7 +116,7 @@ Pairs pairRows(const std::vector<Row> &rows, const std::vector<Row> &old)
     Likenesses all = compareAll(rows, old, likenessOfRows);
     const Pairs moved = alignMoved(all, wholeRow);
     for (Likeness &likeness : all | std::views::join)
-        likeness %= wholeRow;
+        likeness = likeness % wholeRow + likeness / wholeRow; // It decides between equal sums.
     const Pairs changed = alignMoved(all, sameKind);
     const auto worth = [&all](const Pairs &pairs) {
         Likeness moves = 0;
