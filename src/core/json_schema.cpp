@@ -25,16 +25,26 @@ const jsonschema::validation_message &mostSpecific(const jsonschema::validation_
     return *best;
 }
 
-// The validator's own message about an enum names only the wrong value.
+// The validator's own message names only the wrong value or member.
 std::string validValues(const jsonschema::validation_message &violation, const Json &schema)
 {
-    if (violation.keyword() != "enum")
-        return {};
-    std::string sentence;
     const std::string rule = violation.schema_location().fragment();
-    for (const Json &value : jsoncons::jsonpointer::get(schema, rule).array_range())
-        sentence += (sentence.empty() ? " Valid are: " : ", ") + value.as<std::string>();
-    return sentence + '.';
+    std::string sentence;
+    const auto add = [&sentence](const std::string &valid) {
+        sentence += (sentence.empty() ? " Valid are: " : ", ") + valid;
+    };
+    if (violation.keyword() == "enum") {
+        for (const Json &value : jsoncons::jsonpointer::get(schema, rule).array_range())
+            add(value.as<std::string>());
+    } else if (violation.keyword() == "additionalProperties") {
+        const std::string parent = rule.substr(0, rule.rfind('/'));
+        const Json &object = jsoncons::jsonpointer::get(schema, parent);
+        if (object.contains("properties")) {
+            for (const auto &member : object["properties"].object_range())
+                add(member.key());
+        }
+    }
+    return sentence.empty() ? sentence : sentence + '.';
 }
 
 SchemaFailure describe(const jsonschema::validation_message &violation, const Json &schema)

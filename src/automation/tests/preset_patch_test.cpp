@@ -215,6 +215,7 @@ void PresetPatchTest::refusesPatch_data()
     row("no preset", second("{'op': 'replace', 'path': '', 'value': 1}"), 400, "'errorCode': 'patched_preset_conversion_failed'");
     row("no input", second("{'op': 'remove', 'path': '/rows/0/pipes/0'}"), 400, "'errorCode': 'patched_preset_invalid', 'error': 'Row 1 pipeline must start with an input or generator pipe.'");
     row("unknown value", second("{'op': 'replace', 'path': '/rows/1/rowType', 'value': 'text'}"), 400, "'error': 'Preset JSON failed schema validation at /rows/1/rowType against https://vornik.example/schemas/zentrix-preset-v1.schema.json with keyword enum: \\u0027text\\u0027 is not a valid enum value. Valid are: pipeline, comment.'");
+    row("unknown parameter", second("{'op': 'add', 'path': '/rows/0/pipes/1/parameters/cents', 'value': 5}"), 400, "'error': 'Preset JSON failed schema validation at /rows/0/pipes/1/parameters/cents against https://vornik.example/schemas/zentrix-preset-v1.schema.json with keyword additionalProperties: Additional property \\u0027cents\\u0027 not allowed by schema. Valid are: bypass, semitones.'");
     row("doubled and doubled", second((doubling + ',').repeated(60) + doubling), 400, "'errorCode': 'json_patch_failed'");
     row("long list, moved and moved", second("{'op': 'add', 'path': '/a', 'value': [0" + QByteArray(",0").repeated(100'000) + "]}" + QByteArray(", {'op': 'remove', 'path': '/a/0'}").repeated(200)), 400, "'errorCode': 'json_patch_failed'");
     // clang-format on
