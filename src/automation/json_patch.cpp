@@ -28,13 +28,13 @@ PatchFailure operationFailed(int index, const char *code, const std::string &rea
     return {code, QString("Patch operation %1 failed: %2.").arg(index).arg(reason.c_str()), index};
 }
 
-PatchFailure operationFailed(int index, std::error_code error)
+PatchFailure operationFailed(int index, std::error_code error, const std::string &detail = {})
 {
     for (const auto &[known, code] : errorCodes) {
         if (error == known)
-            return operationFailed(index, code, error.message());
+            return operationFailed(index, code, error.message() + detail);
     }
-    return operationFailed(index, otherFailure, error.message());
+    return operationFailed(index, otherFailure, error.message() + detail);
 }
 
 // The library passes over an operation that it does not know.
@@ -104,6 +104,15 @@ private:
     std::size_t m_used = 0, m_moved = 0;
 };
 
+// The preset leaves out empty lists, and nothing can be added to one that is not there.
+std::string missingList(const Json &preset, const Json &operation)
+{
+    const std::string path = operation["path"].as_string(), list = path.substr(0, path.rfind('/'));
+    std::error_code missing;
+    jsoncons::jsonpointer::get(preset, list, missing);
+    return missing ? ", as there is no " + list : "";
+}
+
 Result<void, PatchFailure> apply(Json &preset, const QJsonObject &operation, int index,
                                  Allowance &allowance)
 {
@@ -124,6 +133,8 @@ Result<void, PatchFailure> apply(Json &preset, const QJsonObject &operation, int
     }
     std::error_code error;
     jsoncons::jsonpatch::apply_patch(preset, patch, error);
+    if (error == PatchError::add_failed)
+        return failed(operationFailed(index, error, missingList(preset, patch[0])));
     if (error)
         return failed(operationFailed(index, error));
     return {};
