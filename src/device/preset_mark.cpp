@@ -139,6 +139,8 @@ void PresetMark::followComments(int blockSize)
 {
     const bool wasModified = m_sync.device().modified; // until a load clears that value
     if (blockSize > place) {
+        if (m_state == State::Held) // A store at the device may have cleared the value meanwhile.
+            m_sync.writeValue(BoxComValue::Modified, wasModified);
         forget();
     } else if (m_state != State::Held) {
         write(m_sync.device().currentPreset);
