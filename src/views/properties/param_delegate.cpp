@@ -23,6 +23,15 @@ constexpr char originalValue[] = "originalValue", originalPipe[] = "originalPipe
 // The value is not the original one any more, though the editor is still open.
 constexpr char isTakenOver[] = "isTakenOver";
 
+bool movesInTable(const QEvent &event)
+{
+    if (event.type() != QEvent::KeyPress)
+        return event.type() == QEvent::Wheel;
+    const auto &key = static_cast<const QKeyEvent &>(event);
+    return key.matches(QKeySequence::MoveToNextLine) ||
+           key.matches(QKeySequence::MoveToPreviousLine);
+}
+
 } // namespace
 
 ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view), m_view(*view)
@@ -161,8 +170,8 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
         (isPickerOpen(*object) ||
          static_cast<QFocusEvent *>(event)->reason() == Qt::MenuBarFocusReason))
         return false;
-    // A list that was closed without a choice is still there, and the wheel is to scroll the table.
-    if (event->type() == QEvent::Wheel && qobject_cast<QComboBox *>(object)) {
+    // The box of a list that was closed is still there.
+    if (movesInTable(*event) && qobject_cast<QComboBox *>(object)) {
         event->ignore(); // so it goes on to the table
         return true;
     }

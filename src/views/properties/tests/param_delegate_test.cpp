@@ -279,8 +279,10 @@ void ParamDelegateTest::choosesFromItsList()
     QTest::keyClick(box->view(), Qt::Key_Return);
     QCOMPARE(stored(waveform), 3); // a preview
     QCOMPARE(m_undo->count(), 0);
-    QTest::keyClick(box, Qt::Key_Return);
-    QTRY_COMPARE(m_undo->count(), 1);
+    QTest::keyClick(box, Qt::Key_Down); // goes to the next row
+    QCOMPARE(m_view->currentIndex(), m_view->indexBelow(cell(waveform)));
+    QCOMPARE(stored(waveform), 3);
+    QCOMPARE(m_undo->count(), 1);
 
     // After a click, the wheel over the cell changes nothing more.
     QPointer<QComboBox> clicked = open<QComboBox>(waveform);
@@ -354,7 +356,7 @@ void ParamDelegateTest::valueThatChangesMoreHasNoPreviews()
     const QModelIndexList rows =
         m_model->match(m_model->index(0, NameColumn), Qt::DisplayRole, name);
     QPointer<QWidget> editor = open(rows.first().data(ParamIdRole).toInt());
-    QTest::keyClick(editor, Qt::Key_Down);
+    QTest::keyClick(editor, Qt::Key_PageDown);
     QCOMPARE(pipe() != before, m_undo->count() == 1);
     if (m_undo->count() == 0)
         QTest::keyClick(editor, Qt::Key_Return);
