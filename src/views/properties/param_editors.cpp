@@ -76,10 +76,26 @@ QWidget *selected(NoteSpinBox *box)
     return box;
 }
 
+// Whoever types "1/2" in a list means this option, and not "1/2T".
+class OptionModel final : public QStandardItemModel
+{
+public:
+    using QStandardItemModel::QStandardItemModel;
+
+    QModelIndexList match(const QModelIndex &start, int role, const QVariant &typed, int hits,
+                          Qt::MatchFlags flags) const override
+    {
+        const QModelIndexList whole = QStandardItemModel::match(
+            start, role, typed, hits, Qt::MatchFixedString | Qt::MatchWrap);
+        return whole.isEmpty() ? QStandardItemModel::match(start, role, typed, hits, flags) : whole;
+    }
+};
+
 // Opens the list as soon as the editor stands in its cell.
 QComboBox *openingBox(QWidget *parent)
 {
     auto *const box = new QComboBox(parent);
+    box->setModel(new OptionModel(box));
     QTimer::singleShot(0, box, [box] {
         if (box->hasFocus())
             box->showPopup();

@@ -43,6 +43,7 @@ private slots:
     void lookingAtValuesKeepsThem_data();
     void lookingAtValuesKeepsThem();
     void choosesFromItsList();
+    void findsTheOptionThatIsTyped();
     void opensNoEditorWhereNothingApplies();
     void offersPortsThatCloseNoLoop();
     void valueThatChangesMoreHasNoPreviews_data();
@@ -300,6 +301,16 @@ void ParamDelegateTest::choosesFromItsList()
     QWheelEvent turn({}, {}, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
     QCoreApplication::sendEvent(clicked, &turn);
     QCOMPARE(stored(waveform), 1);
+}
+
+void ParamDelegateTest::findsTheOptionThatIsTyped()
+{
+    show("Delay"); // begins at 1/4T, before 1/2T
+    const auto *const box = open<QComboBox>(delay_param::delayTime);
+    QTRY_VERIFY(box->view()->isVisible());
+    QTest::keyClicks(box->view(), "1/2");
+    QTest::keyClick(box->view(), Qt::Key_Return);
+    QCOMPARE(cell(delay_param::delayTime).data().toString(), QString("1/2"));
 }
 
 void ParamDelegateTest::opensNoEditorWhereNothingApplies()
