@@ -73,6 +73,7 @@ public:
         setFocus();
         connect(&m_pause, &QTimer::timeout, this, &LostEditor::leave);
         m_pause.start(pauseInTyping);
+        QTimer::singleShot(2 * pauseInTyping, this, &LostEditor::leave); // even if keys come
     }
 
 protected:

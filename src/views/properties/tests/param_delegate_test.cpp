@@ -55,6 +55,7 @@ private slots:
     void staysOpenWhileOthersEdit();
     void takesOverNoHalfNote();
     void showsWhatOthersMakeOfAnUntouchedNumber();
+    void losesTheKeysForALostEditor_data();
     void losesTheKeysForALostEditor();
     void closesWhenItsCellIsReadOtherwise_data();
     void closesWhenItsCellIsReadOtherwise();
@@ -481,8 +482,16 @@ void ParamDelegateTest::showsWhatOthersMakeOfAnUntouchedNumber()
     QCOMPARE(stored(1), 12);
 }
 
+void ParamDelegateTest::losesTheKeysForALostEditor_data()
+{
+    QTest::addColumn<bool>("typesOn");
+    QTest::newRow("until the user looks up") << false;
+    QTest::newRow("but not for ever") << true;
+}
+
 void ParamDelegateTest::losesTheKeysForALostEditor()
 {
+    QFETCH(bool, typesOn);
     show("Transpose");
     const QPointer<QWidget> editor = open(1);
     show("Chance"); // whose first parameter is a check box
@@ -490,7 +499,11 @@ void ParamDelegateTest::losesTheKeysForALostEditor()
     for (const Qt::Key key : {Qt::Key_2, Qt::Key_Return, Qt::Key_Space, Qt::Key_Tab, Qt::Key_Space})
         QTest::keyClick(QApplication::focusWidget(), key);
     QCOMPARE(m_undo->count(), 0);
-    QTRY_VERIFY(m_view->hasFocus());
+    QVERIFY(QTest::qWaitFor([this, typesOn] {
+        if (typesOn && !m_view->hasFocus())
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_2);
+        return m_view->hasFocus();
+    }));
     QTest::keyClick(m_view.get(), Qt::Key_Space);
     QCOMPARE(m_undo->count(), 1);
 }
