@@ -170,6 +170,12 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
         (isPickerOpen(*object) ||
          static_cast<QFocusEvent *>(event)->reason() == Qt::MenuBarFocusReason))
         return false;
+    // With nothing typed to take back, the key is for the preset.
+    if (event->type() == QEvent::ShortcutOverride &&
+        static_cast<QKeyEvent *>(event)->matches(QKeySequence::Undo)) {
+        const QLineEdit *const line = lineEditOf(*static_cast<QWidget *>(object));
+        return line && !line->isUndoAvailable();
+    }
     // The box of a list that was closed is still there.
     if (movesInTable(*event) && qobject_cast<QComboBox *>(object)) {
         event->ignore(); // so it goes on to the table

@@ -15,6 +15,7 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QListView>
+#include <QShortcut>
 #include <QSignalSpy>
 #include <QSpinBox>
 #include <QStandardItemModel>
@@ -49,6 +50,7 @@ private slots:
     void valueThatChangesMoreHasNoPreviews_data();
     void valueThatChangesMoreHasNoPreviews();
     void leavingTheEditorIsFinal();
+    void undoesInThePresetUnlessSomethingWasTyped();
     void leavesAloneWhatAControllerTurns_data();
     void leavesAloneWhatAControllerTurns();
     void staysOpenWhileOthersEdit_data();
@@ -388,6 +390,26 @@ void ParamDelegateTest::leavingTheEditorIsFinal()
     m_view->setFocus();
     QTRY_VERIFY(!editor);
     QCOMPARE(m_undo->count(), 1);
+}
+
+void ParamDelegateTest::undoesInThePresetUnlessSomethingWasTyped()
+{
+    show("Delay");
+    const QShortcut undo(QKeySequence::Undo, m_view.get(), [this] {
+        finishEditing();
+        m_undo->undo();
+    });
+    const auto press = [](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(QApplication::focusWidget(), key, modifiers);
+    };
+    open(delay_param::repetitions);
+    press(Qt::Key_7);
+    press(Qt::Key_Tab);
+    press(Qt::Key_5);
+    press(Qt::Key_Z, Qt::ControlModifier);
+    QCOMPARE(stored(delay_param::repetitions), 7);
+    press(Qt::Key_Z, Qt::ControlModifier);
+    QCOMPARE(stored(delay_param::repetitions), 4);
 }
 
 void ParamDelegateTest::leavesAloneWhatAControllerTurns_data()
