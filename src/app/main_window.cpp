@@ -277,6 +277,7 @@ void MainWindow::onMappingStarted(PropertiesPane &properties, property::MappingO
 
 void MainWindow::renamePorts(int port)
 {
+    const auto command = m_bench.beginCommand();
     showHelp(HelpTopic::PortNaming);
     editPortNames(m_document, this, port);
 }

@@ -591,10 +591,10 @@ void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()
         return [action](Studio &studio) { studio.window.findChild<QAction *>(action)->trigger(); };
     };
     for (const char *const action :
-         {"actionNew", "actionSaveAs", "actionExit", "actionPresetImportPortNames",
-          "actionDisconnect", "actionConfigureTheButton", "actionEditDefaultPortNames",
-          "actionDeviceImportPortNames", "actionManageMicrotunings", "actionExportDeviceData",
-          "actionImportDeviceData", "actionFlashFirmware"})
+         {"actionNew", "actionSaveAs", "actionExit", "actionEditPortNames",
+          "actionPresetImportPortNames", "actionDisconnect", "actionConfigureTheButton",
+          "actionEditDefaultPortNames", "actionDeviceImportPortNames", "actionManageMicrotunings",
+          "actionExportDeviceData", "actionImportDeviceData", "actionFlashFirmware"})
         QTest::newRow(action) << choose(action) << true;
     QTest::newRow("open a file") << Command([](Studio &studio) { studio.window.openPreset("a"); })
                                  << true;
