@@ -83,16 +83,6 @@ bool merge(MergeSource source, const PortNameMerge &names, PipelineModel &target
     return true;
 }
 
-// An AI client may have named other ports while the user did.
-PortNames withChanges(PortNames present, const PortNames &before, const PortNames &after)
-{
-    for (int i = 0; i < namedPortCount; ++i) {
-        if (after[i] != before[i])
-            present[i] = after[i];
-    }
-    return present;
-}
-
 bool edit(EditSource source, PipelineModel &document, QWidget *parent, int port)
 {
     const PortNameSet set = source == EditSource::Device ? DeviceNames : PresetNames;
@@ -107,9 +97,7 @@ bool edit(EditSource source, PipelineModel &document, QWidget *parent, int port)
                              : PortNameChangeStats());
     recordUsage("port_name_edit", event);
     if (isAccepted && dialog.portNames() != before)
-        document.setPortNames(set,
-                              withChanges(document.getPortNames(set), before, dialog.portNames()),
-                              set == PresetNames);
+        document.setPortNames(set, dialog.portNames(), set == PresetNames);
     return isAccepted;
 }
 

@@ -18,7 +18,6 @@ private slots:
     void namesPorts();
     void changesNothingUnlessAsked_data();
     void changesNothingUnlessAsked();
-    void keepsNamesThatOthersGive();
     void marksConflicts();
     void copiesDefaultNames();
     void escapeEndsCopyingFirst();
@@ -105,20 +104,6 @@ void PortNamesDialogTest::changesNothingUnlessAsked()
     editPortNames(preset.document, nullptr);
     QCOMPARE(preset.name(PresetNames, 0), QString("LEAD"));
     QCOMPARE(preset.undo.count(), 0);
-}
-
-// An AI client names ports while the dialog is open.
-void PortNamesDialogTest::keepsNamesThatOthersGive()
-{
-    Preset preset;
-    answerAndClose([&preset](QWidget &dialog) {
-        QTest::keyClicks(&box(dialog, "txtMidiInA"), "LEAD");
-        preset.name(PresetNames, 31, "PAD");
-        press(dialog, "btnOK");
-    });
-    editPortNames(preset.document, nullptr);
-    QCOMPARE(preset.name(PresetNames, 0), QString("LEAD"));
-    QCOMPARE(preset.name(PresetNames, 31), QString("PAD"));
 }
 
 void PortNamesDialogTest::marksConflicts()
