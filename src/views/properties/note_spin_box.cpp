@@ -87,6 +87,14 @@ void NoteSpinBox::takeTypedValue()
     emit valueChanged(m_value);
 }
 
+void NoteSpinBox::keyPressEvent(QKeyEvent *event)
+{
+    if (!isEnter(*event) || typedValue())
+        QAbstractSpinBox::keyPressEvent(event);
+    else
+        showHintAtEnd(*this, bounds());
+}
+
 void NoteSpinBox::stepBy(int steps)
 {
     NoteValue next = value();

@@ -31,6 +31,7 @@ protected:
     NoteSpinBox(QWidget *parent, const NoteValue &initial,
                 std::unique_ptr<const NoteValueValidator> validator);
 
+    void keyPressEvent(QKeyEvent *event) override;
     StepEnabled stepEnabled() const override;
     virtual int stepped(const NoteValue &from, int steps) const;
     virtual QString textOf(const NoteValue &value) const;

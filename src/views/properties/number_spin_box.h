@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QSpinBox>
 
@@ -15,9 +16,10 @@ std::optional<double> typedNumber(QString text, const QLocale &language, double 
 
 // Says below an editor why its text is no value. An empty hint takes the last one away.
 void showInputHint(QWidget &editor, const QString &hint);
-// The same when the editing ends with such a text, and the value from before is back.
+// The same at Enter, and when the editing ends with such a text and the value from before is back.
 void showHintAtEnd(const QWidget &editor, const QString &hint);
 QString boundsHint(const QString &lowest, const QString &highest);
+bool isEnter(const QKeyEvent &key);
 
 // A QSpinBox or QDoubleSpinBox (`Base`) that takes every key, and reads the text as a whole. Qt's
 // own passes over keys that it does not expect: 12.5 becomes 125, and 500 becomes 50 where 300 is
@@ -55,6 +57,15 @@ public:
     }
 
 protected:
+    // Enter goes on to the OK button of a dialog, but not while the text is no value.
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        if (!isEnter(*event) || number(this->lineEdit()->text()))
+            Base::keyPressEvent(event);
+        else
+            showHintAtEnd(*this, bounds());
+    }
+
     // After a step, which has made a value of what was typed.
     void endTyping()
     {

@@ -24,6 +24,7 @@ class MappingDialogTest : public QObject
 private slots:
     void addsAMapping();
     void editsAMapping();
+    void staysOpenUntilAllTextsAreValues();
     void cancelEndsMappingMode();
     void showsNotesAsNotes();
 };
@@ -130,6 +131,26 @@ void MappingDialogTest::editsAMapping()
     expected.mapping.portAndChannel = 0x90;
     QCOMPARE(pipe.mappings().front().slot, expected.slot);
     QVERIFY(pipe.mappings().front().mapping.isSameMapping(expected.mapping));
+}
+
+void MappingDialogTest::staysOpenUntilAllTextsAreValues()
+{
+    ShownPipe pipe;
+    answerAndClose([](QWidget &dialog) {
+        const auto enter = [&dialog](const char *name, const char *text) {
+            auto &box = field<QAbstractSpinBox>(dialog, name);
+            box.selectAll();
+            QTest::keyClicks(&box, text);
+            QTest::keyClick(&box, Qt::Key_Return);
+            return box.text();
+        };
+        QCOMPARE(enter("high", "500"), QString("500"));
+        QVERIFY(dialog.isVisible());
+        enter("high", "50");
+        QVERIFY(!dialog.isVisible());
+    });
+    pipe.run(pipe.semitones(), AddMapping);
+    QCOMPARE(pipe.mappings().front().mapping.high, 50);
 }
 
 void MappingDialogTest::cancelEndsMappingMode()

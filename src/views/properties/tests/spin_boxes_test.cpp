@@ -129,15 +129,18 @@ void SpinBoxesTest::hintsAtWhatIsNoValue()
     QFETCH(bool, isNote);
     QFETCH(QString, begun);
     QFETCH(QString, typed);
-    NoteSpinBox note(nullptr, {60, 0, 127});
-    NumberSpinBox<QDoubleSpinBox> number;
+    QWidget window;
+    QLineEdit next(&window);
+    NoteSpinBox note(&window, {60, 0, 127});
+    NumberSpinBox<QDoubleSpinBox> number(&window);
     number.setDecimals(1);
     number.setRange(0.1, 300);
     number.setValue(120);
     QAbstractSpinBox &box = isNote ? static_cast<QAbstractSpinBox &>(note) : number;
     const QString before = box.text();
-    box.show();
-    QVERIFY(QTest::qWaitForWindowActive(&box));
+    window.show();
+    QVERIFY(QTest::qWaitForWindowActive(&window));
+    box.setFocus();
     box.selectAll();
     QTest::keyClicks(&box, begun);
     QVERIFY(!QToolTip::isVisible());
@@ -147,8 +150,12 @@ void SpinBoxesTest::hintsAtWhatIsNoValue()
     QToolTip::hideText();
     QTRY_VERIFY(!QToolTip::isVisible());
     QTest::keyClick(&box, Qt::Key_Return);
-    QCOMPARE(box.text(), before);
+    QCOMPARE(box.text(), begun + typed);
     QTRY_VERIFY(QToolTip::isVisible()); // says why
+    next.setFocus();
+    QVERIFY(!QToolTip::isVisible());
+    QCOMPARE(box.text(), before);
+    QTRY_VERIFY(QToolTip::isVisible());
     QToolTip::hideText();
     QTRY_VERIFY(!QToolTip::isVisible());
 }
