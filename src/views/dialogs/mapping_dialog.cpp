@@ -64,7 +64,7 @@ MappingDialog::MappingDialog(const MidiMappings::param_info_t &mapping, PipeMode
     layOutFields();
     showMapping();
     connect(&m_type, qOverload<int>(&QComboBox::currentIndexChanged), this,
-            [this] { showId(m_id.value().value); });
+            [this] { showId(m_id.note().value); });
     connect(&m_id.pickerButton(), &QToolButton::clicked, this, &MappingDialog::chooseController);
 }
 
@@ -133,7 +133,7 @@ MidiMappings::param_info_t MappingDialog::mapping() const
     mapping.high = static_cast<std::uint8_t>(m_high.value());
     mapping.flags = ParamMapping::packFlags(source, mode, m_skip.isChecked());
     mapping.link[1] &= 0x7F; // not being applied
-    entry.slot = static_cast<std::uint8_t>(m_id.value().value);
+    entry.slot = static_cast<std::uint8_t>(m_id.note().value);
     return entry;
 }
 
@@ -143,10 +143,10 @@ void MappingDialog::showId(int id)
     const bool isController = m_type.currentIndex() == ParamMapping::ControlChange;
     m_id.pickerButton().setVisible(isController);
     m_id.layOutField();
-    NoteValue value = m_id.value();
-    value.value = std::min(id, highestNumber);
-    value.displayStyle = isController ? NoteValue::Numbers : NoteValue::ApplicationStyle;
-    m_id.setValue(value);
+    NoteValue note = m_id.note();
+    note.value = std::min(id, highestNumber);
+    note.displayStyle = isController ? NoteValue::Numbers : NoteValue::ApplicationStyle;
+    m_id.setNote(note);
 }
 
 void MappingDialog::chooseController()

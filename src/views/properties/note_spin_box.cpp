@@ -1,157 +1,61 @@
 #include "views/properties/note_spin_box.h"
 
+#include "model/pipes/note_value_validator.h"
 #include "model/pipes/value_texts.h"
-#include "views/properties/number_spin_box.h"
 
-#include <QLineEdit>
 #include <QRegularExpression>
 
-#include <algorithm>
 #include <limits>
 
-NoteSpinBox::NoteSpinBox(QWidget *parent, const NoteValue &initial)
-    : NoteSpinBox(parent, initial, std::make_unique<NoteValueValidator>(initial))
-{
-    showText(noteValueText(initial));
-}
-
-NoteSpinBox::NoteSpinBox(QWidget *parent, const NoteValue &initial,
-                         std::unique_ptr<const NoteValueValidator> validator)
-    : QAbstractSpinBox(parent), m_validator(std::move(validator)), m_value(initial)
+NoteSpinBox::NoteSpinBox(QWidget *parent, const NoteValue &initial) : NumberSpinBox(parent)
 {
     setKeyboardTracking(false); // C is a note as well, and the beginning of C#4.
-    connect(this, &QAbstractSpinBox::editingFinished, this, &NoteSpinBox::takeTypedValue);
-    connect(lineEdit(), &QLineEdit::textEdited, this, [this] { showInputHint(*this, hint()); });
+    setRange(initial.minimum, initial.maximum);
+    setNote(initial);
 }
 
-// Null for a note, and for the beginning of "C-1" or "Off".
-QString NoteSpinBox::hint() const
+NoteSpinBox::NoteSpinBox(QWidget *parent, const OptionalNoteValue &initial)
+    : NoteSpinBox(parent, static_cast<const NoteValue &>(initial))
 {
-    static const QRegularExpression beginning("^([A-G]#?-|OF?)?$");
-    if (typedValue() || beginning.match(asNoteText(text())).hasMatch())
-        return {};
-    return bounds();
+    setMinimum(-1);
+    setValue(initial.value);
 }
 
-QString NoteSpinBox::bounds() const
+NoteValue NoteSpinBox::note() const
 {
-    NoteValue lowest = m_value, highest = m_value;
-    lowest.value = m_value.minimum;
-    highest.value = m_value.maximum;
-    return boundsHint(noteValueText(lowest), noteValueText(highest));
+    NoteValue note = m_note;
+    note.value = valueFromText(lineEdit()->text());
+    return note;
 }
 
-std::optional<int> NoteSpinBox::typedValue() const
+void NoteSpinBox::setNote(const NoteValue &note)
 {
-    QString typed = lineEdit()->text();
-    fixup(typed);
-    return m_validator->parse(typed);
+    m_note = note;
+    m_note.displayStyle = note.effectiveDisplayStyle(); // which may change while the box is open
+    setValue(note.value);
 }
 
-NoteValue NoteSpinBox::value() const
-{
-    if (lineEdit()->text() == m_shownText) // which the note style may read otherwise by now
-        return m_value;
-    NoteValue value = m_value;
-    value.value = typedValue().value_or(m_value.value);
-    return value;
-}
-
-void NoteSpinBox::setValue(const NoteValue &value)
-{
-    const QString text = textOf(value);
-    if (lineEdit()->text() == text)
-        return;
-    m_value = value;
-    showText(text);
-    emit valueChanged(m_value);
-}
-
-void NoteSpinBox::showText(const QString &text)
-{
-    m_shownText = text;
-    lineEdit()->setText(text);
-}
-
-void NoteSpinBox::takeTypedValue()
-{
-    const NoteValue typed = value();
-    if (!typedValue()) {
-        showText(textOf(m_value));
-        showHintAtEnd(*this, bounds());
-    }
-    if (typed.value == m_value.value)
-        return;
-    m_value = typed;
-    m_shownText = lineEdit()->text();
-    emit valueChanged(m_value);
-}
-
-void NoteSpinBox::keyPressEvent(QKeyEvent *event)
-{
-    if (!isEnter(*event) || typedValue())
-        QAbstractSpinBox::keyPressEvent(event);
-    else
-        showHintAtEnd(*this, bounds());
-}
-
+// From "Off", any step up leads to the lowest note.
 void NoteSpinBox::stepBy(int steps)
 {
-    NoteValue next = value();
-    next.value = stepped(next, steps);
-    setValue(next);
-    showInputHint(*this, {});
-    selectAll();
+    NumberSpinBox::stepBy(note().value == -1 ? std::min(steps, 1) : steps);
 }
 
-QAbstractSpinBox::StepEnabled NoteSpinBox::stepEnabled() const
+// Empty, for more may follow, in the beginning of "C-1" or "Off"
+QString NoteSpinBox::numberIn(const QString &text) const
 {
-    const NoteValue present = value();
-    return (stepped(present, 1) != present.value ? StepUpEnabled : StepNone) |
-           (stepped(present, -1) != present.value ? StepDownEnabled : StepNone);
-}
-
-int NoteSpinBox::stepped(const NoteValue &from, int steps) const
-{
-    return std::clamp(from.value + steps, from.minimum, from.maximum);
-}
-
-// Takes every key: without one of them, the text could be another note.
-QValidator::State NoteSpinBox::validate(QString &text, int &position) const
-{
-    return std::max(m_validator->validate(text, position), QValidator::Intermediate);
-}
-
-void NoteSpinBox::fixup(QString &text) const
-{
-    m_validator->fixup(text);
+    static const QRegularExpression beginning("^([A-G]#?-|OF?)?$");
     constexpr int highest = std::numeric_limits<int>::max();
-    if (const auto number = typedNumber(text, locale(), -highest, highest, true))
-        text = QString::number(*number, 'f', 0); // "12." is 12, as in other boxes.
+    const auto number = typedNumber(text, locale(), -highest, highest, true); // "12." is 12
+    const QString typed = number ? QString::number(*number, 'f', 0) : asNoteText(text);
+    if (const auto value = OptionalNoteValueValidator(m_note).parse(typed))
+        return QString::number(*value);
+    return beginning.match(typed).hasMatch() ? QString() : "no note";
 }
 
-QSize NoteSpinBox::sizeHint() const
+QString NoteSpinBox::textFromValue(int value) const
 {
-    const int widestText = fontMetrics().horizontalAdvance("G#-1");
-    return QAbstractSpinBox::sizeHint() + QSize(widestText, 0);
-}
-
-QString NoteSpinBox::textOf(const NoteValue &value) const { return noteValueText(value); }
-
-OptionalNoteSpinBox::OptionalNoteSpinBox(QWidget *parent, const OptionalNoteValue &initial)
-    : NoteSpinBox(parent, initial, std::make_unique<OptionalNoteValueValidator>(initial))
-{
-    showText(optionalNoteValueText(initial));
-}
-
-int OptionalNoteSpinBox::stepped(const NoteValue &from, int steps) const
-{
-    if (from.value == -1)
-        return steps > 0 ? from.minimum : -1;
-    return from.value + steps < from.minimum ? -1 : NoteSpinBox::stepped(from, steps);
-}
-
-QString OptionalNoteSpinBox::textOf(const NoteValue &value) const
-{
-    return optionalNoteValueText(OptionalNoteValue(value));
+    OptionalNoteValue note(m_note);
+    note.value = value;
+    return optionalNoteValueText(note);
 }

@@ -48,8 +48,3 @@ QString boundsHint(const QString &lowest, const QString &highest)
 {
     return QAbstractSpinBox::tr("Must be between %1 and %2.").arg(lowest, highest);
 }
-
-bool isEnter(const QKeyEvent &key)
-{
-    return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
-}

@@ -19,7 +19,6 @@ void showInputHint(QWidget &editor, const QString &hint);
 // The same at Enter, and when the editing ends with such a text and the value from before is back.
 void showHintAtEnd(const QWidget &editor, const QString &hint);
 QString boundsHint(const QString &lowest, const QString &highest);
-bool isEnter(const QKeyEvent &key);
 
 // A QSpinBox or QDoubleSpinBox (`Base`) that takes every key, and reads the text as a whole. Qt's
 // own passes over keys that it does not expect: 12.5 becomes 125, and 500 becomes 50 where 300 is
@@ -60,7 +59,8 @@ protected:
     // Enter goes on to the OK button of a dialog, but not while the text is no value.
     void keyPressEvent(QKeyEvent *event) override
     {
-        if (!isEnter(*event) || number(this->lineEdit()->text()))
+        const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (!isEnter || number(this->lineEdit()->text()))
             Base::keyPressEvent(event);
         else
             showHintAtEnd(*this, bounds());
@@ -74,6 +74,7 @@ protected:
     }
 
     virtual QString numberIn(const QString &text) const { return text; }
+    virtual QString boundText(Number value) const { return Base::textFromValue(value); }
     Number valueFromText(const QString &text) const override
     {
         return static_cast<Number>(number(text).value_or(valueBefore()));
@@ -107,8 +108,7 @@ private:
 
     QString bounds() const
     {
-        return boundsHint(Base::textFromValue(this->minimum()),
-                          Base::textFromValue(this->maximum()));
+        return boundsHint(boundText(this->minimum()), boundText(this->maximum()));
     }
 
     std::optional<Number> m_beforeTyping; // while the user types

@@ -69,13 +69,6 @@ QWidget *realEditor(const RealValue &number, QWidget *parent)
     return box;
 }
 
-// With all text selected, as views do it for Qt's own spin boxes.
-QWidget *selected(NoteSpinBox *box)
-{
-    box->selectAll();
-    return box;
-}
-
 // Whoever types "1/2" in a list means this option, and not "1/2T".
 class OptionModel final : public QStandardItemModel
 {
@@ -176,9 +169,9 @@ QWidget *createEditor(const PipeModel &model, const QModelIndex &index, QWidget 
     if (const auto number = editedAs<RealValue>(value))
         return realEditor(*number, parent);
     if (const auto note = editedAs<NoteValue>(value))
-        return selected(new NoteSpinBox(parent, *note));
+        return new NoteSpinBox(parent, *note);
     if (const auto note = editedAs<OptionalNoteValue>(value))
-        return selected(new OptionalNoteSpinBox(parent, *note));
+        return new NoteSpinBox(parent, *note);
     if (const auto choice = editedAs<ComboValue>(value))
         return choiceEditor(*choice, parent);
     if (const auto port = editedAs<PortValue>(value))
@@ -252,8 +245,6 @@ void connectParamEditor(QWidget &editor, const std::function<void()> &changed)
         QObject::connect(number, qOverload<int>(&QSpinBox::valueChanged), &editor, changed);
     else if (const auto *const real = qobject_cast<QDoubleSpinBox *>(&editor))
         QObject::connect(real, qOverload<double>(&QDoubleSpinBox::valueChanged), &editor, changed);
-    else if (const auto *const note = qobject_cast<NoteSpinBox *>(&editor))
-        QObject::connect(note, &NoteSpinBox::valueChanged, &editor, changed);
     else if (const auto *const choice = qobject_cast<QComboBox *>(&editor))
         QObject::connect(choice, qOverload<int>(&QComboBox::currentIndexChanged), &editor, changed);
 }
@@ -266,16 +257,15 @@ QVariant editedValue(QWidget &editor)
         const QSignalBlocker noPreview(box);
         box->interpretText();
     }
+    if (const auto *const box = qobject_cast<NoteSpinBox *>(&editor))
+        return box->minimum() == -1 ? QVariant::fromValue(OptionalNoteValue(box->note()))
+                                    : QVariant::fromValue(box->note());
     if (const auto *const number = qobject_cast<QSpinBox *>(&editor))
         return QVariant::fromValue(
             IntegerValue(number->value(), number->minimum(), number->maximum()));
     if (const auto *const real = qobject_cast<QDoubleSpinBox *>(&editor))
         return QVariant::fromValue(
             RealValue(real->value(), real->minimum(), real->maximum(), 1, 1));
-    if (const auto *const note = qobject_cast<OptionalNoteSpinBox *>(&editor))
-        return QVariant::fromValue(OptionalNoteValue(note->value()));
-    if (const auto *const note = qobject_cast<NoteSpinBox *>(&editor))
-        return QVariant::fromValue(note->value());
     if (const auto *const choice = qobject_cast<QComboBox *>(&editor))
         return choice->currentData();
 

@@ -74,33 +74,33 @@ void SpinBoxesTest::editsNotes()
     QFETCH(bool, canBeOff);
     QFETCH(QString, typed);
     QFETCH(int, steps);
-    const std::unique_ptr<NoteSpinBox> box(
-        canBeOff ? new OptionalNoteSpinBox(nullptr, OptionalNoteValue(note))
-                 : new NoteSpinBox(nullptr, note));
+    const std::unique_ptr<NoteSpinBox> box(canBeOff
+                                               ? new NoteSpinBox(nullptr, OptionalNoteValue(note))
+                                               : new NoteSpinBox(nullptr, note));
     if (!typed.isEmpty()) {
         box->selectAll();
         QTest::keyClicks(box.get(), typed);
     }
     if (steps != 0)
         box->stepBy(steps);
-    QTEST(box->value().value, "value");
+    QTEST(box->note().value, "value");
     QTEST(box->text(), "text");
 }
 
 void SpinBoxesTest::tellsOfTypedNotesAtTheEnd()
 {
     NoteSpinBox box(nullptr, {60, 0, 127});
-    QSignalSpy changes(&box, &NoteSpinBox::valueChanged);
+    QSignalSpy changes(&box, qOverload<int>(&QSpinBox::valueChanged));
     box.selectAll();
     QTest::keyClicks(&box, "72");
     QCOMPARE(changes.count(), 0);
     QTest::keyClick(&box, Qt::Key_Return);
     QTest::keyClick(&box, Qt::Key_Return);
     QCOMPARE(changes.count(), 1);
-    QCOMPARE(changes[0][0].value<NoteValue>().value, 72);
+    QCOMPARE(changes[0][0].toInt(), 72);
     box.selectAll();
     QTest::keyClicks(&box, "C4"); // its first text
-    QCOMPARE(box.value().value, 60);
+    QCOMPARE(box.note().value, 60);
 }
 
 void SpinBoxesTest::hintsAtWhatIsNoValue_data()
