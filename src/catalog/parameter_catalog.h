@@ -25,6 +25,9 @@ public:
     static void openAhead(QObject &receiver, const std::function<void()> &onOpened);
     // Takes another file for the catalog of the program.
     static Result<> loadFromPath(const QString &path);
+    // The same in two steps. The first one can take seconds, and any thread may do it.
+    static Result<std::shared_ptr<const ParameterCatalog>> openFile(const QString &path);
+    static void replaceInstance(const std::shared_ptr<const ParameterCatalog> &catalog);
     static QString updateFolder(); // of downloaded databases
 
     const QString &databasePath() const { return m_path; }

@@ -47,13 +47,19 @@ void ParameterCatalog::openAhead(QObject &receiver, const std::function<void()> 
 
 Result<> ParameterCatalog::loadFromPath(const QString &path)
 {
+    return openFile(path).map(&replaceInstance);
+}
+
+Result<CatalogPtr> ParameterCatalog::openFile(const QString &path)
+{
     auto catalog = std::make_shared<const ParameterCatalog>(path);
     if (!catalog->m_error.isEmpty())
         return failed(QObject::tr("Cannot load parameter database %1: %2")
                           .arg(catalog->m_path, catalog->m_error));
-    programCatalog = std::move(catalog);
-    return {};
+    return catalog;
 }
+
+void ParameterCatalog::replaceInstance(const CatalogPtr &catalog) { programCatalog = catalog; }
 
 QString ParameterCatalog::updateFolder()
 {

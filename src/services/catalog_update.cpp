@@ -8,8 +8,11 @@
 #include "views/dialogs/progress_dialog.h"
 
 #include <QElapsedTimer>
+#include <QEventLoop>
+#include <QFutureWatcher>
 #include <QMessageBox>
 #include <QUuid>
+#include <QtConcurrent>
 
 namespace {
 
@@ -29,6 +32,17 @@ void addRelease(QVariantMap &event, const char *key, const QDateTime &release)
 QDateTime soundRelease(const QDateTime &released, const QDateTime &replaced)
 {
     return std::min(released, std::max(QDateTime::currentDateTimeUtc(), replaced.addSecs(1)));
+}
+
+// Handles events until another thread has done the work.
+template <typename Work> auto doElsewhere(const Work &work)
+{
+    QFutureWatcher<std::invoke_result_t<Work>> watcher;
+    QEventLoop loop;
+    QObject::connect(&watcher, &QFutureWatcherBase::finished, &loop, &QEventLoop::quit);
+    watcher.setFuture(QtConcurrent::run(work));
+    loop.exec();
+    return watcher.result(); // waits for it if the loop has ended with the program
 }
 
 } // namespace
@@ -120,14 +134,27 @@ CatalogUpdate::Outcome CatalogUpdate::takeOver(const std::optional<WebResponse> 
         return {"up_to_date", QMessageBox::Information,
                 tr("Your CC NRPN definitions are already up to date.")};
 
-    const Result<QString> path = installDatabaseUpdate(
-        response->body, soundRelease(response->lastModified, installedRelease),
-        ParameterCatalog::updateFolder());
-    if (const Result<> loaded = path.and_then(&ParameterCatalog::loadFromPath); !loaded)
-        return {path ? "activation_failed" : "install_failed", QMessageBox::Warning,
+    // A stranger's file can take many seconds until it is refused.
+    BProgressDialog progress(tr("Checking CC NRPN definitions..."), {}, 0, 0, &m_host.window,
+                             SizedProgressDialog::withoutCloseButton);
+    progress.setWindowTitle(title());
+    progress.setWindowModality(Qt::ApplicationModal);
+    progress.show();
+    bool isInstalled = false;
+    const auto catalog = doElsewhere([&] {
+        const Result<QString> path = installDatabaseUpdate(
+            response->body, soundRelease(response->lastModified, installedRelease),
+            ParameterCatalog::updateFolder());
+        isInstalled = path.has_value();
+        return path.and_then(&ParameterCatalog::openFile);
+    });
+    progress.hide();
+    if (!catalog)
+        return {isInstalled ? "activation_failed" : "install_failed", QMessageBox::Warning,
                 tr("The database update could not be installed. Your current definitions have not "
                    "changed.\n\n%1")
-                    .arg(loaded.error())};
+                    .arg(catalog.error())};
+    ParameterCatalog::replaceInstance(*catalog);
     ParameterPickerModel::prepare(ParameterCatalog::instance());
     emit catalogChanged();
     return {"updated", QMessageBox::Information, tr("CC NRPN definitions have been updated.")};

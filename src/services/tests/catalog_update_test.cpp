@@ -77,6 +77,7 @@ private slots:
     void followsAnEarlierUpdate();
     void survivesWrongClocks_data();
     void survivesWrongClocks();
+    void checksBesideTheWindow();
 };
 
 void CatalogUpdateTest::followsAnEarlierUpdate_data()
@@ -163,6 +164,19 @@ void CatalogUpdateTest::survivesWrongClocks()
     const QDateTime kept = readDatabaseReleaseDate(installedFile());
     QVERIFY(kept > installed); // or the next start would open the earlier one
     QVERIFY(kept < released);  // or no later update would be taken
+}
+
+// Until a stranger's file is refused, many seconds can pass.
+void CatalogUpdateTest::checksBesideTheWindow()
+{
+    forgetEarlierRuns();
+    Editor editor;
+    bool isAlive = false;
+    editor.user.duringProgress = [&isAlive](const QProgressDialog &progress) {
+        isAlive |= !progress.findChild<QPushButton *>(); // The download could be cancelled.
+    };
+    editor.updateFrom(catalogWith("New", newer));
+    QVERIFY(isAlive);
 }
 
 QTEST_MAIN(CatalogUpdateTest)
