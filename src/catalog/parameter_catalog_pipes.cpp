@@ -10,6 +10,13 @@ using sqlite::Statement;
 
 namespace {
 
+// Names are drawn again and again. With tens of thousands of letters, that takes a second.
+QString shownName(const Statement &row, int column)
+{
+    constexpr int longest = 500;
+    return row.text(column).left(longest);
+}
+
 // The value names by enumeration id. One bad entry spoils its enumeration. Here, too, hash tables
 // could take hours.
 QMap<qint64, EnumDefinitionPtr> readEnumerations(const sqlite::Database &database)
@@ -26,7 +33,7 @@ QMap<qint64, EnumDefinitionPtr> readEnumerations(const sqlite::Database &databas
     while (row.next()) {
         const qint64 id = row.integer(0), minimum = row.integer(1), maximum = row.integer(2);
         const int kind = kinds.indexOf(row.text(3));
-        const QString label = row.text(4);
+        const QString label = shownName(row, 4);
         if (!enumerations.contains(id)) {
             current = std::make_shared<EnumDefinition>();
             enumerations.insert(id, current);
@@ -69,7 +76,7 @@ bool ParameterCatalog::loadParameters()
         const auto number = [&row](int column) { return static_cast<int>(row.integer(column)); };
         const Binding binding{number(0), Binding::protocolFromText(row.text(1)), number(2),
                               number(3), Binding::resolutionFromText(row.text(4))};
-        names.insert(binding.key(), row.text(5));
+        names.insert(binding.key(), shownName(row, 5));
         // An address that two parameters share gets no value names: they could be the wrong ones.
         const std::uint32_t key = binding.exactKey();
         valueNames.insert(key,

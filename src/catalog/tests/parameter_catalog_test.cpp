@@ -30,7 +30,8 @@ INSERT INTO enum_values VALUES (100, 20, 30, 'continuous', 'High'), (100, 0, 0, 
     (102, 0, 127, 'discrete', 'C');
 INSERT INTO parameters VALUES (101, 102, '', 'Msb'), (102, 102, '', 'Lsb'), (103, 102, '', 'Wide'),
     (104, 102, '', 'Two forms'), (105, 102, '', 'Bend'), (106, 102, '', 'Overlapping'),
-    (107, 102, '', 'Unread'), (108, 102, '', 'Twice'), (109, 2048, '', 'Far');
+    (107, 102, '', 'Unread'), (108, 102, '', 'Twice'), (109, 2048, '', 'Far'),
+    (110, 102, '', printf('%.60000c', 'x'));
 INSERT INTO bindings(id, parameter_id, type, msb, lsb, resolution, min_value, max_value,
                      default_value, enum_id) VALUES
     (101, 101, 'CC', 7, 99, '7_msb', 0, 127, 64, 100),
@@ -43,7 +44,8 @@ INSERT INTO bindings(id, parameter_id, type, msb, lsb, resolution, min_value, ma
     (108, 107, 'CC', 21, 0, '7_msb', 0, 127, NULL, 102),
     (109, 108, 'CC', 22, 0, '7_msb', 0, 127, NULL, 100),
     (110, 108, 'CC', 22, 0, '7_msb', 0, 127, NULL, 100),
-    (111, 109, 'CC', 23, 0, '7_msb', 0, 127, NULL, NULL);
+    (111, 109, 'CC', 23, 0, '7_msb', 0, 127, NULL, NULL),
+    (112, 110, 'RPN', 0, 1, '14', 0, 127, NULL, NULL);
 INSERT INTO search_index VALUES (101, 'loudness');
 )";
 
@@ -262,6 +264,8 @@ void ParameterCatalogTest::describesPipe_data()
     QTest::newRow("NRPN, 7 bits") << +kind::ccNrpn << 1 << 2 << 0 << "Two forms" << good;
     QTest::newRow("NRPN, 14 bits") << +kind::ccNrpn << 1 << 2 << 2 << "Two forms" << none;
     QTest::newRow("RPN of the product") << +kind::ccRpn << 0 << 0 << 0 << "Bend" << good;
+    QTest::newRow("name that takes long to draw")
+        << +kind::ccRpn << 0 << 1 << 2 << QString(500, 'x') << none;
     QTest::newRow("standard RPN") << +kind::ccRpn << 61 << 2 << 2 << "Gain" << none;
     QTest::newRow("no standard NRPN") << +kind::ccNrpn << 61 << 2 << 2 << "" << none;
     QTest::newRow("overlapping values") << +kind::cc << 20 << 0 << 0 << "Overlapping" << none;
