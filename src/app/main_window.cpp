@@ -155,9 +155,7 @@ void MainWindow::startLocalApi(const ApiAccount &account)
 {
     // An AI client may still hold a version of another editor, or of the one before a restart. So
     // the edits of each run get versions above a number of its own.
-    const std::size_t present = m_document.getVersion();
-    m_document.setVersion(QRandomGenerator::global()->bounded(1'000'000'000));
-    m_document.setVersion(present);
+    m_document.skipVersions(QRandomGenerator::global()->bounded(1'000'000'000));
     m_localApi = std::make_unique<ZentrixLocalApiServer>(
         m_bench, [this] { return m_grid->currentSourceIndex(); });
     m_localApi->setTelemetryEnabled(m_services->isTelemetryOn());

@@ -140,6 +140,7 @@ public:
     // No state had it before. A client of the local API may still hold the version of an edit that
     // was undone.
     std::size_t nextVersion() const { return m_latestVersion + 1; }
+    void skipVersions(std::size_t count) { m_latestVersion += count; } // No edit will have them.
     PortNames getPortNames(PortNameSet set) const;
     QString getPortName(PortNameSet set, PortDir direction, int port) const;
 
