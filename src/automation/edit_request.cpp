@@ -62,9 +62,9 @@ std::optional<ApiReply> EditRequest::refusal() const
         .with("expectedRevision", m_expectedRevision);
 }
 
-std::optional<ApiReply> EditRequest::refusalAfterTyping() const
+std::optional<ApiReply> EditRequest::refusalAfterTyping(bool changesDescription) const
 {
-    takeOverTyping();
+    takeOverTyping(changesDescription);
     return refusal();
 }
 

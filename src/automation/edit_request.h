@@ -36,7 +36,7 @@ public:
     }
     // Takes over what a user has typed so far, which may be an edit and make another revision. So
     // it is asked last, right before the change: a request that is bad anyway changes nothing.
-    std::optional<ApiReply> refusalAfterTyping() const;
+    std::optional<ApiReply> refusalAfterTyping(bool changesDescription) const;
     // The reply to a well-formed request that the document cannot fulfil.
     ApiReply refuse(const QString &text, HttpStatus status = HttpStatus::BadRequest) const;
     ApiReply succeed(const QJsonObject &members) const; // with the revision after the edit

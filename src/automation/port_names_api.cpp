@@ -122,7 +122,7 @@ ApiReply applySetPortNames(PipelineModel &document, const QJsonObject &body)
     if (!names)
         return request.refuse(names.error());
     if (*names != present) {
-        if (const auto refusal = request.refusalAfterTyping())
+        if (const auto refusal = request.refusalAfterTyping(false))
             return *refusal;
         if (!document.setPortNames(set, *names, set == PresetNames))
             return apiError(HttpStatus::BadGateway,

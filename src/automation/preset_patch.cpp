@@ -57,9 +57,10 @@ ApiReply applyPatch(ApiEditor &editor, const EditRequest &request, const QJsonAr
         const auto result = exportPresetJson(loaded->preset, editor.pipeContext());
         if (!result)
             return unavailable(result.error());
-        if (const auto refusal = request.refusalAfterTyping())
-            return *refusal;
         PipelineModel &document = editor.document();
+        const bool changesDescription = loaded->preset.description != document.getDescription();
+        if (const auto refusal = request.refusalAfterTyping(changesDescription))
+            return *refusal;
         const QJsonArray rows = result->json["rows"].toArray();
         document.changePreset(
             rows == current->json["rows"].toArray()

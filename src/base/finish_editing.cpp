@@ -51,7 +51,7 @@ public:
 
 signals:
     void finishing();
-    void takingOver();
+    void takingOver(bool changesDescription);
 };
 
 OpenEditors &openEditors()
@@ -129,18 +129,19 @@ void finishEditing()
     emit openEditors().finishing();
 }
 
-void takeOverTyping()
+void takeOverTyping(bool changesDescription)
 {
     openEditors().isUsersChange = false;
-    emit openEditors().takingOver();
+    emit openEditors().takingOver(changesDescription);
 }
 
 void onFinishEditing(QObject *editor, const std::function<void()> &finish,
-                     const std::function<void()> &takeOver)
+                     const std::function<void(bool)> &takeOver)
 {
     QObject::connect(&openEditors(), &OpenEditors::finishing, editor, finish);
-    QObject::connect(&openEditors(), &OpenEditors::takingOver, editor,
-                     takeOver ? takeOver : finish);
+    QObject::connect(
+        &openEditors(), &OpenEditors::takingOver, editor,
+        takeOver ? takeOver : [finish](bool) { finish(); });
 }
 
 void guardTyping(QWidget *editor)

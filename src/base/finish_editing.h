@@ -10,12 +10,13 @@ class QWidget;
 // another program may have taken it from the open editor.
 void finishEditing();
 // The same before somebody else changes the preset. The user types on, so the editors stay open.
-void takeOverTyping();
+// Who leaves the description alone leaves its editor alone, too: writing it can take minutes.
+void takeOverTyping(bool changesDescription = true);
 
 // `finish` takes over what was entered, if there is anything. It is called while `editor` lives.
 // `takeOver` does so for takeOverTyping(); without it, `finish` does.
 void onFinishEditing(QObject *editor, const std::function<void()> &finish,
-                     const std::function<void()> &takeOver = {});
+                     const std::function<void(bool changesDescription)> &takeOver = {});
 
 // When somebody else removes a cell, and this editor of it with the cell, the next keys are lost.
 // In the view they would remove or change what is there now. After a change of the user, they are

@@ -220,6 +220,8 @@ void LocalApiInWindowTest::keepsTypedDescription()
     at.window.findChild<QToolButton *>("editDescription")->click();
     QTest::keyClicks(at.window.findChild<QPlainTextEdit *>("descriptionEdit"), "Typed");
     QApplication::setActiveWindow(nullptr); // The user goes to the client.
+    at.patch();
+    QCOMPARE(at.document.getDescription(), QString()); // The rows are another matter.
     describe(409);
     QCOMPARE(at.document.getDescription(), QString("Typed"));
     describe(200);

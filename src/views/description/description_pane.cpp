@@ -79,7 +79,12 @@ DescriptionPane::DescriptionPane(PipelineModel &document, QWidget *parent)
     connect(m_edit, &QPlainTextEdit::modificationChanged, this,
             &DescriptionPane::unstoredTextChanged);
     connect(&document, &PipelineModel::descriptionChanged, this, &DescriptionPane::showDescription);
-    onFinishEditing(this, [this] { storeText(); });
+    onFinishEditing(
+        this, [this] { storeText(); },
+        [this](bool changesDescription) {
+            if (changesDescription)
+                storeText();
+        });
     showDescription();
     setEditing(false);
 }

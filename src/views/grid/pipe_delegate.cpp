@@ -174,7 +174,7 @@ QWidget *PipeDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
     auto *const self = const_cast<PipeDelegate *>(this); // whose signals are not const
     const auto store = [=] { emit self->commitData(editor); };
     // Without a text, the comment would go, and the user may be about to type another one.
-    onFinishEditing(editor, store, [=] {
+    onFinishEditing(editor, store, [=](bool) {
         if (!editor->text().isEmpty())
             store();
     });

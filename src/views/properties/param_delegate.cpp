@@ -64,7 +64,7 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
         emit self->commitData(editor);
         emit self->closeEditor(editor);
     };
-    onFinishEditing(editor, finish, [=] { self->takeOver(editor); });
+    onFinishEditing(editor, finish, [=](bool) { self->takeOver(editor); });
     guardTyping(editor);
     const bool hasPreviews = !(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview);
     if (hasPreviews)
