@@ -1,7 +1,7 @@
 #pragma once
 
 #include "automation/api_probe_slots.h"
-#include "model/pipes/pipe_descriptor.h"
+#include "model/document/document_context.h"
 #include "workbench/workbench.h"
 
 // The editor as the handlers of the local API see it, on the GUI thread.
@@ -12,9 +12,5 @@ struct ApiEditor {
     ApiProbeSlots probes{bench};
 
     PipelineModel &document() const { return bench.document(); }
-    DetachedPipeContext pipeContext() const
-    {
-        return DetachedPipeContext(bench.names(), &bench.deviceInfo(),
-                                   document().getParameterCatalog());
-    }
+    DocumentContext pipeContext() const { return DocumentContext(document(), &bench.deviceInfo()); }
 };

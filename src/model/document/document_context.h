@@ -9,17 +9,18 @@
 class DocumentContext final : public IPipeContext
 {
 public:
-    explicit DocumentContext(const PipelineModel &document)
-        : m_document(document), m_names(document)
+    explicit DocumentContext(const PipelineModel &document, const ILiveDeviceInfo *device = nullptr)
+        : m_document(document), m_names(document), m_device(device)
     {}
 
     const IPipeNameProvider &names() const override { return m_names; }
     const IParameterCatalog *catalog() const override { return m_document.getParameterCatalog(); }
-    const ILiveDeviceInfo *device() const override { return nullptr; }
+    const ILiveDeviceInfo *device() const override { return m_device; }
     bool hasView() const override { return false; }
     std::uint32_t liveValue(ParamIndex) const override { return 0; }
 
 private:
     const PipelineModel &m_document;
     const SyncedPipeNameProvider m_names;
+    const ILiveDeviceInfo *const m_device;
 };
