@@ -2,6 +2,7 @@
 
 #include "sharing/presetgarden_model.h"
 
+#include <QPainter>
 #include <QResizeEvent>
 
 namespace {
@@ -9,6 +10,19 @@ namespace {
 bool isExtraRow(const QModelIndex &index)
 {
     return PresetgardenModel::rowType(index) != PresetgardenModel::TYPE_ITEM;
+}
+
+// The base class lays out no row while there are no presets. A search that has failed would look
+// like one that finds nothing, so its error row then fills the view.
+QModelIndex failureWithoutPresets(const QAbstractItemModel *model)
+{
+    if (!model || model->columnCount() > 0)
+        return {};
+    const QModelIndex row = model->index(0, 0);
+    const bool isFailure =
+        PresetgardenModel::rowType(row) == PresetgardenModel::TYPE_QUERYING_ERROR &&
+        row.data().toInt() < 0;
+    return isFailure ? row : QModelIndex();
 }
 
 } // namespace
@@ -22,6 +36,24 @@ PresetgardenListView::PresetgardenListView(QWidget *parent) : QListView(parent)
     setHorizontalScrollMode(ScrollPerPixel);
     setEditTriggers(NoEditTriggers);
     setSelectionRectVisible(true);
+}
+
+QModelIndex PresetgardenListView::indexAt(const QPoint &position) const
+{
+    const QModelIndex failure = failureWithoutPresets(model());
+    return failure.isValid() ? failure : QListView::indexAt(position);
+}
+
+void PresetgardenListView::paintEvent(QPaintEvent *event)
+{
+    QListView::paintEvent(event);
+    const QModelIndex failure = failureWithoutPresets(model());
+    if (!failure.isValid())
+        return;
+    QStyleOptionViewItem option = viewOptions();
+    option.rect = viewport()->rect();
+    QPainter painter(viewport());
+    itemDelegate()->paint(&painter, option, failure);
 }
 
 void PresetgardenListView::currentChanged(const QModelIndex &current, const QModelIndex &previous)

@@ -10,7 +10,10 @@ class PresetgardenListView final : public QListView
 public:
     explicit PresetgardenListView(QWidget *parent = nullptr);
 
+    QModelIndex indexAt(const QPoint &position) const override;
+
 protected:
+    void paintEvent(QPaintEvent *event) override;
     void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex &index,
                                                          const QEvent *event) const override;

@@ -137,6 +137,23 @@ private slots:
         QVERIFY(found().endsWith("Four Meantone Split Octave"));
     }
 
+    void retriesSearchThatFoundNoService()
+    {
+        QVERIFY(opens());
+        m_service->answer("search=", {500});
+        QTest::keyClicks(&field(), "split\r");
+        QVERIFY(reaches(Model::STATE_QUERYING_ERROR));
+        const QPoint center = list().viewport()->rect().center();
+        QCOMPARE(Model::rowType(list().indexAt(center)), Model::TYPE_QUERYING_ERROR);
+
+        m_service->behave();
+        QTest::mouseClick(list().viewport(), Qt::LeftButton, {}, center);
+        QCOMPARE(found(), "Split");
+        QTest::keyClicks(&field(), " nowhere\r"); // an answer, but without presets
+        QVERIFY(reaches(Model::STATE_QUERYING_ERROR));
+        QVERIFY(!list().indexAt(center).isValid());
+    }
+
     void isDisabledUntilDownloadEnds()
     {
         QVERIFY(opens());
