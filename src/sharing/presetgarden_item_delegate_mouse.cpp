@@ -63,11 +63,12 @@ bool PresetgardenItemDelegate::onPress(const QMouseEvent &event)
 bool PresetgardenItemDelegate::onMove(const QMouseEvent &event)
 {
     hover(event.pos());
-    if (!(event.buttons() & Qt::LeftButton) || !m_pressed.isValid())
+    if (!(event.buttons() & Qt::LeftButton))
         return false;
-    if ((event.pos() - m_pressPosition).manhattanLength() > QApplication::startDragDistance())
+    if (m_pressed.isValid() &&
+        (event.pos() - m_pressPosition).manhattanLength() > QApplication::startDragDistance())
         startDrag(std::exchange(m_pressed, QModelIndex()));
-    return true;
+    return true; // also after a press on a tag: the view would select what the mouse passes
 }
 
 void PresetgardenItemDelegate::hover(const std::optional<QPoint> &position)

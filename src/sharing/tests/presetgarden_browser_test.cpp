@@ -116,9 +116,12 @@ private slots:
         QVERIFY(opens());
         QTest::mouseClick(list().viewport(), Qt::LeftButton, {}, positionOf(1, "by"));
         QCOMPARE(list().currentIndex().row(), 1);
-        QTest::mouseClick(list().viewport(), Qt::LeftButton, {}, positionOf(1, "ambient"));
+        QTest::mousePress(list().viewport(), Qt::LeftButton, {}, positionOf(1, "ambient"));
         QTRY_COMPARE(field().text(), "category:ambient");
         QCOMPARE(found(), "Breathing Climbing");
+        QMouseEvent move(QEvent::MouseMove, positionOf(0, "by"), Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(list().viewport(), &move);
+        QVERIFY(!list().selectionModel()->hasSelection());
     }
 
     void pagesOnAtEndAndRetriesFromErrorRow()
