@@ -99,7 +99,7 @@ bool PresetMark::beginEdit()
     // When MIDI is blocked for this edit, the poll that did it has just looked.
     const bool isFirstPart = !isInEdit(m_bytes);
     const bool isSeen = m_sync.device().midiControlBlocked && isFirstPart;
-    if (!isSeen && read() != m_bytes)
+    if (!isSeen && !isThere())
         return false;
     if (isFirstPart) {
         const QByteArray newHead = head(partSign, m_bytes[slotOffset]);
@@ -118,6 +118,8 @@ void PresetMark::endEdit()
         replace(headOffset, head(wholeSign, m_bytes[slotOffset]));
 }
 
+bool PresetMark::isThere() { return isHeld() && read() == m_bytes; }
+
 bool PresetMark::hasGone()
 {
     const DeviceState &device = m_sync.device();
@@ -125,14 +127,14 @@ bool PresetMark::hasGone()
     const bool isHeld = m_state == State::Held, wasModified = device.modified && !isHeld;
     // An edit needs to know no more. The next poll looks whether a copy in another slot is played.
     if (isHeld && device.midiControlBlocked && !m_sync.isBusy())
-        return read() != m_bytes;
+        return !isThere();
     if (!m_sync.readValue(BoxComValue::CurrentPreset) ||
         (wasModified && !m_sync.readValue(BoxComValue::Modified)))
         return true;
     const bool isOtherSlot = device.currentPreset != slot;
     const bool isCleared = wasModified && !device.modified;
     m_mayBeStored = !isOtherSlot && (m_mayBeStored || isCleared);
-    return isOtherSlot || isCleared || (isHeld && read() != m_bytes);
+    return isOtherSlot || isCleared || (isHeld && !isThere());
 }
 
 void PresetMark::followComments(int blockSize)

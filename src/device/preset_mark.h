@@ -44,6 +44,7 @@ public:
     bool beginEdit(); // or the next part of it; false: the mark has gone
     void endEdit();   // The preset is whole again.
     bool isHeld() const { return m_state == State::Held; }
+    bool isThere();                     // in what the device plays
     bool hasGone();                     // also when the device does not answer
     void followComments(int blockSize); // that the editor has just written, or read
     void checkCopy(int slot);           // that the device has just stored

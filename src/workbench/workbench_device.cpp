@@ -343,7 +343,7 @@ void Workbench::noticeStoreAtDevice()
 {
     const DeviceState &device = m_sync.device();
     const quint8 lastKnown = device.lastStoredPreset;
-    if (!isInStep() || !m_sync.isMarked() || !device.modified || m_sync.noticesPresetSwitch() ||
+    if (!isInStep() || !device.modified || !m_sync.playsMarkedPreset() ||
         !m_sync.requestValue(BoxComValue::Modified) ||
         !m_sync.requestValue(BoxComValue::LastStoredPreset))
         return;

@@ -461,6 +461,7 @@ void WorkbenchTest::storesEditsThatDeviceHasLost()
     const PresetContent edited = at.document.content();
     at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
 
+    at.bench.noticeStoreAtDevice(); // as the window does before it asks
     QVERIFY(at.bench.deviceStore(1));
     QVERIFY(at.bench.deviceLoad(1));
     QCOMPARE(difference(at.document.content().store, edited.store), "");
