@@ -1,6 +1,5 @@
 #include "services/firmware_progress.h"
 
-#include <QCloseEvent>
 #include <QCoreApplication>
 
 FirmwareProgress::FirmwareProgress(const QString &text, QWidget &window, const QString &cancelText)
@@ -17,10 +16,4 @@ void FirmwareProgress::showStatus(const QString &text)
 {
     setLabelText(text);
     QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
-}
-
-void FirmwareProgress::closeEvent(QCloseEvent *event)
-{
-    event->ignore();
-    emit canceled();
 }

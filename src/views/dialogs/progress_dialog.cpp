@@ -1,5 +1,6 @@
 #include "views/dialogs/progress_dialog.h"
 
+#include <QCloseEvent>
 #include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QKeyEvent>
@@ -160,4 +161,10 @@ void BProgressDialog::showEvent(QShowEvent *event)
 {
     SizedProgressDialog::showEvent(event);
     emit shown();
+}
+
+void BProgressDialog::closeEvent(QCloseEvent *event)
+{
+    event->ignore();
+    emit canceled();
 }

@@ -31,8 +31,9 @@ private:
     void updateSize();
 };
 
-// For work that the dialog must not interrupt: Escape does nothing, and Cancel only emits
-// canceled(). Whoever starts the work when shown() is emitted closes the dialog too.
+// For work that the dialog must not interrupt: Escape does nothing, while Cancel and closing it
+// only emit canceled(). Some window managers add a close button to any dialog. Whoever starts the
+// work when shown() is emitted hides the dialog too.
 class BProgressDialog : public SizedProgressDialog
 {
     Q_OBJECT
@@ -48,6 +49,7 @@ signals:
 protected:
     bool event(QEvent *event) override;
     void showEvent(QShowEvent *event) override;
+    void closeEvent(QCloseEvent *event) override;
 
 private:
     void keepOpenWhenCanceled();

@@ -74,6 +74,8 @@ void ProgressDialogTest::cancelOnlyAsks()
     QCOMPARE(shown.count(), 2);
     QTest::mouseClick(dialog.findChild<QPushButton *>(), Qt::LeftButton);
     QCOMPARE(canceled.count(), 1);
+    QVERIFY(!dialog.close());
+    QCOMPARE(canceled.count(), 2);
     QVERIFY(dialog.isVisible());
 }
 
