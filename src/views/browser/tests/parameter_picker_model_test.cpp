@@ -56,6 +56,7 @@ private slots:
     void filtersRows_data();
     void filtersRows();
     void listsDevices();
+    void cutsLongTexts();
     void keepsRowsOfOtherQueries();
     void sharesOneBuild();
 
@@ -163,6 +164,15 @@ void ParameterPickerModelTest::listsDevices()
     QCOMPARE(labels(false),
              QStringList({"1 Brennick / Lantern", "2 Åberg / tenor", "3 Åberg / Ton"}));
     QCOMPARE(labels(true), QStringList({"1 Brennick / Lantern", "2 Åberg / tenor"}));
+}
+
+void ParameterPickerModelTest::cutsLongTexts()
+{
+    m_catalog->bindings[0]["parameter_name"] = QString(30'000, 'V') + " last";
+    ParameterPickerModel model(*m_catalog, false);
+    model.setFilter("last", PickerDevice::All);
+    QCOMPARE(model.rowCount(), 1);
+    QVERIFY(model.index(0).data(Qt::ToolTipRole).toString().size() < 1000);
 }
 
 void ParameterPickerModelTest::keepsRowsOfOtherQueries()
