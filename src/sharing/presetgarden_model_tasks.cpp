@@ -66,6 +66,8 @@ void PresetgardenModel::fetchMore(const QModelIndex &)
 {
     if (m_isInSnapshotMode || (m_state != STATE_IDLING && m_state != STATE_QUERYING_ERROR))
         return;
+    if (m_presets.empty()) // No busy row would show that the page is on its way.
+        return search(m_params);
     setState(STATE_QUERYING_MORE);
     fetchPage();
 }

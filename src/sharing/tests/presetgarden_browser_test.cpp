@@ -151,6 +151,7 @@ private slots:
 
         m_service->behave();
         QTest::mouseClick(list().viewport(), Qt::LeftButton, {}, center);
+        QVERIFY(!list().isVisible()); // or it would look as if nothing had been found
         QCOMPARE(found(), "Split");
         QTest::keyClicks(&field(), " nowhere\r"); // an answer, but without presets
         QVERIFY(reaches(Model::STATE_QUERYING_ERROR));
