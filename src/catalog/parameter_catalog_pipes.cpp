@@ -10,11 +10,9 @@ using sqlite::Statement;
 
 namespace {
 
-// Names are drawn again and again. With tens of thousands of letters, that takes a second.
 QString shownName(const Statement &row, int column)
 {
-    constexpr int longest = 500;
-    return row.text(column).left(longest);
+    return row.text(column).left(IParameterCatalog::longestShown);
 }
 
 // The value names by enumeration id. One bad entry spoils its enumeration. Here, too, hash tables

@@ -21,6 +21,10 @@ public:
         QString manufacturer, name;
     };
 
+    // Of a name. With tens of thousands of letters, drawing it takes a second, and a tool tip
+    // covers the screen.
+    static constexpr int longestShown = 500;
+
     virtual ~IParameterCatalog() = default;
 
     // Makes another catalog of the same data, for use on another thread; empty when there is no

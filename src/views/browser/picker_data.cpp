@@ -111,12 +111,10 @@ void addRow(QVector<PickerRow> &rows, PickerRow parameter, const QStringList &pr
     std::transform(texts.begin(), texts.end(), texts.begin(), searchFold);
     parameter.searchText = texts.join(' ');
 
-    // Whoever wrote the catalog could cover the screen with the tool tip of a row.
-    constexpr int longestShown = 500;
     for (QString *const shown :
          {&parameter.parameterName, &parameter.manufacturerName, &parameter.productName,
           &parameter.section, &parameter.protocolLabel})
-        shown->truncate(longestShown);
+        shown->truncate(IParameterCatalog::longestShown);
     rows.append(parameter);
 }
 
