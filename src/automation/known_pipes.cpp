@@ -102,27 +102,49 @@ Likeness likenessOfPipes(const PlacedPipe &pipe, const PlacedPipe &old)
     return pipe.mappings == old.mappings ? otherValues : sameKind;
 }
 
+// Of rows in which all pipes are the same
+Likeness fullLikeness(const Row &row, const Row &old)
+{
+    return same * std::max(row.size(), old.size());
+}
+
 Likeness likenessOfRows(const Row &row, const Row &old)
 {
     const Likenesses all = compareAll(row, old, likenessOfPipes);
-    const Likeness sum = sumOf(all, align(all)), whole = same * std::max(row.size(), old.size());
-    return sum > 0 && sum == whole ? wholeRow + sum : sum;
+    const Likeness sum = sumOf(all, align(all));
+    return sum > 0 && sum == fullLikeness(row, old) ? wholeRow + sum : sum;
+}
+
+// The rows that came back word for word, but pass for new ones, or for others of which more than
+// one pipe has changed.
+int countMistaken(const Pairs &pairs, const Likenesses &all, const std::vector<Row> &rows,
+                  const std::vector<Row> &old)
+{
+    std::vector<bool> isMistaken;
+    for (const std::vector<Likeness> &likenesses : all)
+        isMistaken.push_back(!likenesses.empty() && std::ranges::max(likenesses) >= wholeRow);
+    for (const auto &[i, j] : pairs) {
+        if (all[i][j] + same >= fullLikeness(rows[i], old[j]))
+            isMistaken[i] = false;
+    }
+    return std::ranges::count(isMistaken, true);
 }
 
 // A row that came back word for word in another place has moved. Or another row has become like it,
-// while it was changed itself. A move counts as much as one changed pipe.
+// while it was changed itself. A move counts as much as one changed pipe, a mistaken row as two.
 Pairs pairRows(const std::vector<Row> &rows, const std::vector<Row> &old)
 {
-    Likenesses all = compareAll(rows, old, likenessOfRows);
+    const Likenesses all = compareAll(rows, old, likenessOfRows);
     const Pairs moved = alignMoved(all, wholeRow);
-    for (Likeness &likeness : all | std::views::join)
+    Likenesses sums = all;
+    for (Likeness &likeness : sums | std::views::join)
         likeness = likeness % wholeRow + likeness / wholeRow; // It decides between equal sums.
-    const Pairs changed = alignMoved(all, sameKind);
-    const auto worth = [&all](const Pairs &pairs) {
-        Likeness moves = 0;
+    const Pairs changed = alignMoved(sums, sameKind);
+    const auto worth = [&](const Pairs &pairs) {
+        Likeness oddities = 2 * countMistaken(pairs, all, rows, old);
         for (std::size_t i = 1; i < pairs.size(); ++i)
-            moves += pairs[i].second < pairs[i - 1].second;
-        return sumOf(all, pairs) - moves * same;
+            oddities += pairs[i].second < pairs[i - 1].second;
+        return sumOf(sums, pairs) - oddities * same;
     };
     return worth(moved) > worth(changed) ? moved : changed;
 }

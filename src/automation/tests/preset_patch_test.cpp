@@ -407,6 +407,8 @@ void PresetPatchTest::knowsPipesOfSentRows_data()
     row("other controller", "5a 5b 1", "5a 5c 1 2", "0 1 2 -");
     row("row added above equal ones", "5 | 5 | 5", "1 2 | 5 | 5 | 5", "- - | 0 | 1 | 2");
     row("row added above one that it includes", "5 | 1", "2 5 | 5 | 1", "- - | 0 | 1");
+    row("row added below one that it includes, others removed", "1 2 | 3 4 5 6", "3 4 5 6 | 3 4 7 5 6", "2 3 4 5 | 0 1 - - -");
+    row("exchanged, and a row added", "1 | 2", "2 | 1 | 3 4", "1 | 0 | - -");
     row("one of equal rows changed", "5 | 5 | 5 | 5", "6 | 5 | 7 | 5", "0 | 1 | 2 | 3");
     row("row added above equal ones, one changed", "5 5 | 5 5 | 5 5", "1 | 5 5 | 5 6 | 5 5", "- | 0 1 | 2 3 | 4 5");
     row("one of equal pipes changed", "5 5 5", "5 6 5", "0 1 2");
