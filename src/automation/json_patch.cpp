@@ -104,13 +104,23 @@ private:
     std::size_t m_used = 0, m_moved = 0;
 };
 
-// The preset leaves out empty lists, and nothing can be added to one that is not there.
-std::string missingList(const Json &preset, const Json &operation)
+// The preset leaves out empty lists, and nothing can be added to one that is not there. Names of
+// parameters may be guessed.
+std::string whatIsMissing(const Json &preset, const Json &operation)
 {
-    const std::string path = operation["path"].as_string(), list = path.substr(0, path.rfind('/'));
+    const std::string path = operation["path"].as_string();
+    const std::string around = path.substr(0, path.rfind('/'));
     std::error_code missing;
-    jsoncons::jsonpointer::get(preset, list, missing);
-    return missing ? ", as there is no " + list : "";
+    const Json &object = jsoncons::jsonpointer::get(preset, around, missing);
+    if (missing)
+        return ", as there is no " + around;
+    jsoncons::jsonpointer::get(preset, path, missing);
+    if (!missing || !object.is_object() || operation.contains("from"))
+        return {};
+    std::string names;
+    for (const auto &member : object.object_range())
+        names += (names.empty() ? ", as there is only " : ", ") + member.key();
+    return names;
 }
 
 Result<void, PatchFailure> apply(Json &preset, const QJsonObject &operation, int index,
@@ -133,10 +143,10 @@ Result<void, PatchFailure> apply(Json &preset, const QJsonObject &operation, int
     }
     std::error_code error;
     jsoncons::jsonpatch::apply_patch(preset, patch, error);
-    if (error == PatchError::add_failed)
-        return failed(operationFailed(index, error, missingList(preset, patch[0])));
-    if (error)
+    if (error == PatchError::invalid_patch)
         return failed(operationFailed(index, error));
+    if (error)
+        return failed(operationFailed(index, error, whatIsMissing(preset, patch[0])));
     return {};
 }
 
