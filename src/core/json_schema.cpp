@@ -25,9 +25,11 @@ const jsonschema::validation_message &mostSpecific(const jsonschema::validation_
     return *best;
 }
 
-// The validator's own message names only the wrong value or member.
-std::string validValues(const jsonschema::validation_message &violation, const Json &schema)
+// The validator's own message names only the wrong value or member, or not even that.
+std::string explain(const jsonschema::validation_message &violation, const Json &schema)
 {
+    if (violation.keyword() == "false")
+        return ": the values beside it rule it out.";
     const std::string rule = violation.schema_location().fragment();
     std::string sentence;
     const auto add = [&sentence](const std::string &valid) {
@@ -40,8 +42,10 @@ std::string validValues(const jsonschema::validation_message &violation, const J
         const std::string parent = rule.substr(0, rule.rfind('/'));
         const Json &object = jsoncons::jsonpointer::get(schema, parent);
         if (object.contains("properties")) {
-            for (const auto &member : object["properties"].object_range())
-                add(member.key());
+            for (const auto &member : object["properties"].object_range()) {
+                if (!member.value().is_object() || !member.value().contains("readOnly"))
+                    add(member.key());
+            }
         }
     }
     return sentence.empty() ? sentence : sentence + '.';
@@ -49,7 +53,7 @@ std::string validValues(const jsonschema::validation_message &violation, const J
 
 SchemaFailure describe(const jsonschema::validation_message &violation, const Json &schema)
 {
-    const std::string message = violation.message() + validValues(violation, schema);
+    const std::string message = violation.message() + explain(violation, schema);
     return {SchemaFailure::BrokenRule, QString::fromStdString(message),
             QString::fromStdString(violation.keyword()),
             QString::fromStdString(violation.instance_location().string())};

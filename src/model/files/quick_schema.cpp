@@ -73,8 +73,8 @@ constexpr struct {
 // These explain, or are read together with another keyword.
 bool isNoRule(const QString &keyword)
 {
-    static const QStringList keywords{"$comment",    "$defs", "$id",   "$schema",
-                                      "description", "else",  "title", "then"};
+    static const QStringList keywords{"$comment", "$defs",    "$id",   "$schema", "description",
+                                      "else",     "readOnly", "title", "then"};
     return keywords.contains(keyword) || keyword.startsWith("x-");
 }
 
