@@ -96,6 +96,8 @@ Result<Zentrix, ApiReply> DeviceScan::selectTargetDevice(const QJsonObject &body
 ApiReply apiAvailableDevices(ApiEditor &editor)
 {
     const DeviceScan scan(editor.bench);
+    if (scan.devices().empty() && editor.bench.isBusy()) // Then nobody has looked for any.
+        return busyWithDevice();
     const bool isConnected = editor.bench.sync().isSynced();
     QJsonValue current;
     QJsonArray devices;

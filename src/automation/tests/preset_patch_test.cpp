@@ -1,3 +1,4 @@
+#include "automation/device_scan.h"
 #include "automation/document_snapshot.h"
 #include "automation/port_names_api.h"
 #include "automation/tests/api_bench.h"
@@ -174,6 +175,7 @@ void PresetPatchTest::patchesInOneStep()
 
     const auto connecting = at.bench.beginConnecting();
     COMPARE_REPLY(at.patch(lower), 409, "{'errorCode': 'busy'}");
+    COMPARE_REPLY(apiAvailableDevices(at.editor), 409, "{'errorCode': 'busy'}");
 }
 
 void PresetPatchTest::takesRowsOfSnapshot()
