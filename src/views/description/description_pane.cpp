@@ -115,10 +115,12 @@ void DescriptionPane::showDescription()
     m_view->document()->setDefaultFont(forLargeText(font()));
     m_view->setHtml(toPage(text, font()));
     if (const QString old = m_edit->toPlainText(); old != text) {
-        // Somebody may be typing there, and others add a heading above.
+        // Somebody may be typing there, and others add a heading above and a list below.
         int place = m_edit->textCursor().position();
         const QString rest = old.mid(place);
-        if (!text.startsWith(old.left(place)) && text.endsWith(rest))
+        if (const int added = text.indexOf(old); added >= 0)
+            place += added;
+        else if (text.endsWith(rest))
             place = text.size() - rest.size();
         m_edit->setPlainText(text);
         QTextCursor cursor = m_edit->textCursor();

@@ -56,6 +56,10 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     document.setDescription("# Split\n\nBases and pad");
     QTest::keyClick(edit, 't');
     QCOMPARE(edit->toPlainText(), QString("# Split\n\nBasets and pad"));
+    edit->moveCursor(QTextCursor::End);
+    document.setDescription("By a client:\n# Split\n\nBasets and pad\n- CC 1: filter");
+    QTest::keyClick(edit, 's');
+    QVERIFY(edit->toPlainText().contains("pads\n- CC 1"));
 }
 
 // Its description has no more than the usual bytes.
