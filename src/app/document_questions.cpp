@@ -9,6 +9,7 @@ QString DocumentQuestions::askFileName() { return askPresetToOpen(&m_window); }
 std::shared_ptr<PipelineModel> DocumentQuestions::loadForInsertion(const Insertion &insertion,
                                                                    const PresetContent &preset)
 {
+    const auto command = m_window.workbench().beginCommand();
     InsertPreviewWindow preview(preset, insertion, m_window.document(), *this, &m_window);
     m_window.serveProperties(preview.properties());
     return preview.exec() == QDialog::Accepted ? preview.preset() : nullptr;

@@ -1,3 +1,4 @@
+#include "app/document_questions.h"
 #include "app/main_window.h"
 #include "base/editor_window.h"
 #include "engine/kind_params.h"
@@ -598,6 +599,9 @@ void DeviceInWindowTest::keepsClientsWaitingWhileACommandAsks_data()
         QTest::newRow(action) << choose(action) << true;
     QTest::newRow("open a file") << Command([](Studio &studio) { studio.window.openPreset("a"); })
                                  << true;
+    QTest::newRow("insert a preset") << Command([](Studio &studio) {
+        DocumentQuestions(studio.window).loadForInsertion({}, PresetContent());
+    }) << true;
     QTest::newRow("load") << Command([](Studio &studio) { studio.window.deviceLoad(0); }) << true;
     QTest::newRow("store") << Command([](Studio &studio) { studio.window.deviceStore(0); }) << true;
     QTest::newRow("switch at the device") << Command([](Studio &studio) {
