@@ -118,9 +118,9 @@ void DescriptionPane::showDescription()
         // Somebody may be typing there, and others add a heading above and a list below.
         int place = m_edit->textCursor().position();
         const QString rest = old.mid(place);
-        if (const int added = text.indexOf(old); added >= 0)
-            place += added;
-        else if (text.endsWith(rest))
+        if (const int found = text.indexOf(old); found >= 0 && !text.endsWith(old))
+            place += found;
+        else if (text.endsWith(rest)) // The heading may have words of the text.
             place = text.size() - rest.size();
         m_edit->setPlainText(text);
         QTextCursor cursor = m_edit->textCursor();

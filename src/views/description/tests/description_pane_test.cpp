@@ -53,11 +53,11 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     document.setDescription("Bass and pad");
     QTest::keyClick(edit, 'e');
     QCOMPARE(edit->toPlainText(), QString("Bases and pad"));
-    document.setDescription("# Split\n\nBases and pad");
+    document.setDescription("# Bases and pad\n\nBases and pad");
     QTest::keyClick(edit, 't');
-    QCOMPARE(edit->toPlainText(), QString("# Split\n\nBasets and pad"));
+    QCOMPARE(edit->toPlainText(), QString("# Bases and pad\n\nBasets and pad"));
     edit->moveCursor(QTextCursor::End);
-    document.setDescription("By a client:\n# Split\n\nBasets and pad\n- CC 1: filter");
+    document.setDescription("By a client:\n# Bases and pad\n\nBasets and pad\n- CC 1: filter");
     QTest::keyClick(edit, 's');
     QVERIFY(edit->toPlainText().contains("pads\n- CC 1"));
 }
