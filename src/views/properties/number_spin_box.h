@@ -66,6 +66,14 @@ protected:
             showHintAtEnd(*this, bounds());
     }
 
+    // Steps begin at what was typed, which the box may not have read yet.
+    QAbstractSpinBox::StepEnabled stepEnabled() const override
+    {
+        const Number typed = valueFromText(this->lineEdit()->text());
+        return (typed < this->maximum() ? Base::StepUpEnabled : Base::StepNone) |
+               (typed > this->minimum() ? Base::StepDownEnabled : Base::StepNone);
+    }
+
     // After a step, which has made a value of what was typed.
     void endTyping()
     {

@@ -13,6 +13,7 @@ class SpinBoxesTest : public QObject
 private slots:
     void editsNotes_data();
     void editsNotes();
+    void stepsFromATypedNote();
     void tellsOfTypedNotesAtTheEnd();
     void hintsAtWhatIsNoValue_data();
     void hintsAtWhatIsNoValue();
@@ -85,6 +86,16 @@ void SpinBoxesTest::editsNotes()
         box->stepBy(steps);
     QTEST(box->note().value, "value");
     QTEST(box->text(), "text");
+}
+
+// The box itself still has the highest one.
+void SpinBoxesTest::stepsFromATypedNote()
+{
+    NoteSpinBox box(nullptr, {127, 0, 127});
+    box.selectAll();
+    QTest::keyClicks(&box, "d5");
+    QTest::keyClick(&box, Qt::Key_Up);
+    QCOMPARE(box.text(), QString("D#5"));
 }
 
 void SpinBoxesTest::tellsOfTypedNotesAtTheEnd()
