@@ -83,7 +83,6 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
     layout->addWidget(withDescription(createViews(provider), insertion.description), 1);
     layout->addLayout(layOutEnd(insertion.atEnd));
     m_insert->setDefault(true);
-    m_insert->setFocus(); // In the grid, Enter would open the comment in the first row.
     addShortcut("Ctrl+Z", &QUndoStack::undo);
     addShortcut("Ctrl+Shift+Z", &QUndoStack::redo);
 
@@ -91,6 +90,7 @@ InsertPreviewWindow::InsertPreviewWindow(const PresetContent &preset,
     connect(&m_preset->undoStack, &QUndoStack::indexChanged, this,
             &InsertPreviewWindow::showNameChanges);
     showRoom();
+    m_insert->setFocus(); // In the grid, Enter would open the comment in the first row.
     showNameChanges();
     if (!restoreGeometry(savedGeometry.value()) && parent)
         resize(parent->size() * 0.8);

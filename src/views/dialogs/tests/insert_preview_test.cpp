@@ -109,6 +109,7 @@ void InsertPreviewTest::waitsUntilThePipesFit()
     const auto &room = preview.find<QLabel>("lblRoom");
     QCOMPARE(room.text(), QString("5 pipes, 0 mappings; room for 3 and 200."));
     QVERIFY(!insert.isEnabled());
+    QVERIFY(preview.find<PipelineView>("previewGrid").hasFocus()); // where pipes can go
 
     preview.select(0, 1);
     QTest::keyClick(&preview.find<PipelineView>("previewGrid"), Qt::Key_Delete);
