@@ -23,15 +23,6 @@ constexpr char originalValue[] = "originalValue", originalPipe[] = "originalPipe
 // The value is not the original one any more, though the editor is still open.
 constexpr char isTakenOver[] = "isTakenOver";
 
-bool movesInTable(const QEvent &event)
-{
-    if (event.type() != QEvent::KeyPress)
-        return event.type() == QEvent::Wheel;
-    const auto &key = static_cast<const QKeyEvent &>(event);
-    return key.matches(QKeySequence::MoveToNextLine) ||
-           key.matches(QKeySequence::MoveToPreviousLine);
-}
-
 } // namespace
 
 ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view), m_view(*view)
@@ -175,11 +166,6 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
         static_cast<QKeyEvent *>(event)->matches(QKeySequence::Undo)) {
         const QLineEdit *const line = lineEditOf(*static_cast<QWidget *>(object));
         return line && !line->isUndoAvailable();
-    }
-    // The box of a list that was closed is still there.
-    if (movesInTable(*event) && qobject_cast<QComboBox *>(object)) {
-        event->ignore(); // so it goes on to the table
-        return true;
     }
     return QStyledItemDelegate::eventFilter(object, event);
 }

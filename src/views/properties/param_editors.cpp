@@ -11,6 +11,7 @@
 #include "views/properties/pipe_model.h"
 
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QStandardItemModel>
 #include <QTimer>
 
@@ -84,17 +85,41 @@ public:
     }
 };
 
-// Opens the list as soon as the editor stands in its cell.
-QComboBox *openingBox(QWidget *parent)
+// Opens its list as soon as it stands in its cell. Once the list is closed, the box is still there,
+// and the arrows and the wheel are for the table.
+class ListBox final : public QComboBox
 {
-    auto *const box = new QComboBox(parent);
-    box->setModel(new OptionModel(box));
-    QTimer::singleShot(0, box, [box] {
-        if (box->hasFocus())
-            box->showPopup();
-    });
-    return box;
-}
+public:
+    explicit ListBox(QWidget *parent) : QComboBox(parent)
+    {
+        setModel(new OptionModel(this));
+        QTimer::singleShot(0, this, [this] {
+            if (hasFocus())
+                showPopup();
+        });
+    }
+
+    void showPopup() override
+    {
+        m_wasOpened = true;
+        QComboBox::showPopup();
+    }
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        const bool isArrow = event->matches(QKeySequence::MoveToNextLine) ||
+                             event->matches(QKeySequence::MoveToPreviousLine);
+        if (m_wasOpened && isArrow) // An arrow that comes earlier is meant for the list.
+            event->ignore();
+        else
+            QComboBox::keyPressEvent(event);
+    }
+    void wheelEvent(QWheelEvent *event) override { event->ignore(); }
+
+private:
+    bool m_wasOpened = false;
+};
 
 void disableItem(const QComboBox &box, int row)
 {
@@ -103,7 +128,7 @@ void disableItem(const QComboBox &box, int row)
 
 QWidget *choiceEditor(const ComboValue &choice, QWidget *parent)
 {
-    QComboBox *const box = openingBox(parent);
+    auto *const box = new ListBox(parent);
     for (int option = 0; option < choice.labels.size(); ++option) {
         ComboValue chosen = choice;
         chosen.value = option;
@@ -123,7 +148,7 @@ QWidget *portEditor(const PortValue &present, const PipeModel &model, QWidget *p
     const PipeGraph::FreePorts isFree =
         isInput ? graph.loopsForOutput(model.pipeIndex()) : graph.loopsForChain(model.pipeIndex());
 
-    QComboBox *const box = openingBox(parent);
+    auto *const box = new ListBox(parent);
     for (int port = 0; port < portCount; ++port) {
         box->addItem(portDisplayName(model.pipeNameProvider(), port,
                                      isInput ? PortDir::Input : PortDir::Output),

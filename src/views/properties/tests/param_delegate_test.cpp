@@ -278,14 +278,15 @@ void ParamDelegateTest::choosesFromItsList()
     show("CC LFO");
     auto *const box = open<QComboBox>(waveform);
     QVERIFY(box);
+    QTest::keyClick(box, Qt::Key_Down); // before the list has opened
     QTRY_VERIFY(box->view()->isVisible());
     QTest::keyClick(box->view(), Qt::Key_Down);
     QTest::keyClick(box->view(), Qt::Key_Return);
-    QCOMPARE(stored(waveform), 3); // a preview
+    QCOMPARE(stored(waveform), 4); // a preview
     QCOMPARE(m_undo->count(), 0);
     QTest::keyClick(box, Qt::Key_Down); // goes to the next row
     QCOMPARE(m_view->currentIndex(), m_view->indexBelow(cell(waveform)));
-    QCOMPARE(stored(waveform), 3);
+    QCOMPARE(stored(waveform), 4);
     QCOMPARE(m_undo->count(), 1);
 
     // After a click, the wheel over the cell changes nothing more.
