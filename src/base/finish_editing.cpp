@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QMenuBar>
 #include <QTimer>
 
@@ -92,6 +93,14 @@ private:
     QTimer m_pause;
 };
 
+// Whether the key takes back, or does again, a step of the preset and nothing typed in `line`
+bool isForPreset(const QKeyEvent &key, const QLineEdit *line)
+{
+    const bool isUndo = key.matches(QKeySequence::Undo);
+    return (isUndo || key.matches(QKeySequence::Redo)) && line && !line->isUndoAvailable() &&
+           (isUndo || !line->isRedoAvailable());
+}
+
 class TypingGuard final : public QObject
 {
 public:
@@ -107,7 +116,9 @@ public:
 
     bool eventFilter(QObject *object, QEvent *event) override
     {
-        const auto *const editor = static_cast<QWidget *>(object);
+        auto *const editor = static_cast<QWidget *>(object);
+        if (event->type() == QEvent::ShortcutOverride)
+            return isForPreset(static_cast<const QKeyEvent &>(*event), lineEditOf(*editor));
         QWidget *const around = editor->parentWidget();
         // An editor that the user has closed, or hidden with all around it, has no focus to lose.
         if (event->type() != QEvent::Hide || editor->window()->focusWidget() != editor ||
@@ -148,6 +159,12 @@ void guardTyping(QWidget *editor)
 {
     openEditors().noteKey(); // Whoever opens an editor is about to type.
     editor->installEventFilter(new TypingGuard(editor));
+}
+
+QLineEdit *lineEditOf(QWidget &editor)
+{
+    auto *const line = qobject_cast<QLineEdit *>(&editor);
+    return line ? line : editor.findChild<QLineEdit *>();
 }
 
 bool isTyping()

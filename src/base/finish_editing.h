@@ -2,6 +2,7 @@
 
 #include <functional>
 
+class QLineEdit;
 class QObject;
 class QWidget;
 
@@ -20,8 +21,10 @@ void onFinishEditing(QObject *editor, const std::function<void()> &finish,
 
 // When somebody else removes a cell, and this editor of it with the cell, the next keys are lost.
 // In the view they would remove or change what is there now. After a change of the user, they are
-// for the view.
+// for the view. Undo and redo are for the preset while nothing was typed.
 void guardTyping(QWidget *editor);
+// Where the user types; null for an editor without text.
+QLineEdit *lineEditOf(QWidget &editor);
 // Whether somebody has typed text, or opened an editor, a moment ago. What opens now would get the
 // next keys.
 bool isTyping();

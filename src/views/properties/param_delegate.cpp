@@ -161,12 +161,6 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
         (isPickerOpen(*object) ||
          static_cast<QFocusEvent *>(event)->reason() == Qt::MenuBarFocusReason))
         return false;
-    // With nothing typed to take back, the key is for the preset.
-    if (event->type() == QEvent::ShortcutOverride &&
-        static_cast<QKeyEvent *>(event)->matches(QKeySequence::Undo)) {
-        const QLineEdit *const line = lineEditOf(*static_cast<QWidget *>(object));
-        return line && !line->isUndoAvailable();
-    }
     return QStyledItemDelegate::eventFilter(object, event);
 }
 

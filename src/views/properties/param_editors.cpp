@@ -1,5 +1,6 @@
 #include "views/properties/param_editors.h"
 
+#include "base/finish_editing.h"
 #include "model/document/pipeline_model.h"
 #include "model/pipes/port_names.h"
 #include "model/pipes/range_value_validator.h"
@@ -237,12 +238,6 @@ public:
 };
 
 } // namespace
-
-QLineEdit *lineEditOf(QWidget &editor)
-{
-    auto *const line = qobject_cast<QLineEdit *>(&editor);
-    return line ? line : editor.findChild<QLineEdit *>();
-}
 
 QWidget *createParamEditor(const PipeModel &model, const QModelIndex &index, QWidget *parent)
 {

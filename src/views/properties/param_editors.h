@@ -5,7 +5,6 @@
 #include <functional>
 
 class PipeModel;
-class QLineEdit;
 class QModelIndex;
 class QWidget;
 
@@ -19,7 +18,5 @@ void connectParamEditor(QWidget &editor, const std::function<void()> &changed);
 QVariant editedValue(QWidget &editor);
 // Shows what the cell has become. False: the editor does not fit it any more.
 bool updateParamEditor(QWidget &editor, const QModelIndex &index);
-// Where the user types; null for an editor without text.
-QLineEdit *lineEditOf(QWidget &editor);
 // While the user chooses a controller for the editor elsewhere.
 bool isPickerOpen(const QObject &editor);

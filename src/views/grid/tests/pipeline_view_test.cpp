@@ -104,6 +104,7 @@ private slots:
     void dragsTheSelectedPipeWithCtrl();
     void editsComments();
     void keepsACommentOpenThroughPatches();
+    void undoesInThePresetUnlessSomethingWasTyped();
     void removesAnEmptiedComment_data();
     void removesAnEmptiedComment();
     void losesTheKeysForALostComment();
@@ -508,6 +509,25 @@ void PipelineViewTest::keepsACommentOpenThroughPatches()
     QSignalSpy notices(&preset.view, &PipelineView::adviceChanged);
     type(Qt::Key_End, 'e', 'r', Qt::Key_Return);
     QTRY_COMPARE(notices.size(), 1);
+}
+
+void PipelineViewTest::undoesInThePresetUnlessSomethingWasTyped()
+{
+    ShownPreset preset({"# Lead"});
+    QVERIFY(QTest::qWaitForWindowActive(&preset.view));
+    const QShortcut undo(QKeySequence("Ctrl+Z"), &preset.view, [&] { preset.undo.undo(); });
+    const QShortcut redo(QKeySequence("Ctrl+Shift+Z"), &preset.view, [&] { preset.undo.redo(); });
+    preset.document.setDescription("Strings");
+    preset.click(0, 0);
+    preset.press(Qt::Key_F2);
+    const auto type = [](auto... keys) { QTest::keyClick(QApplication::focusWidget(), keys...); };
+    type(Qt::Key_Z, Qt::ControlModifier);
+    QCOMPARE(preset.document.getDescription(), QString());
+    type(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
+    QCOMPARE(preset.document.getDescription(), QString("Strings"));
+    type('x');
+    type(Qt::Key_Z, Qt::ControlModifier);
+    QCOMPARE(preset.document.getDescription(), QString("Strings"));
 }
 
 // Without a text, a comment goes, and the keys are for the grid again. But somebody who empties it
