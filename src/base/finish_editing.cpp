@@ -101,6 +101,11 @@ bool isForPreset(const QKeyEvent &key, const QLineEdit *line)
            (isUndo || !line->isRedoAvailable());
 }
 
+bool isMenu(const QWidget *widget)
+{
+    return qobject_cast<const QMenuBar *>(widget) || qobject_cast<const QMenu *>(widget);
+}
+
 class TypingGuard final : public QObject
 {
 public:
@@ -109,7 +114,7 @@ public:
         // An editor stays open while the menu bar has its focus, which may then go elsewhere.
         connect(qApp, &QApplication::focusChanged, editor, [editor](QWidget *from, QWidget *to) {
             QFocusEvent event(QEvent::FocusOut);
-            if (qobject_cast<QMenuBar *>(from) && to && to != editor)
+            if (isMenu(from) && to && !isMenu(to) && to != editor)
                 QApplication::sendEvent(editor, &event);
         });
     }

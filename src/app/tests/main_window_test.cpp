@@ -326,6 +326,12 @@ void MainWindowTest::keepsAnEntryOpenWhileAMenuHasTheKeys()
     properties->edit(value);
     useMenuBar();
     window.menuBar()->setFocus(Qt::MenuBarFocusReason);
+    auto &menu = *window.findChild<QMenu *>("menu_View");
+    menu.popup({});
+    menu.setFocus(); // as when a choice closes the menu Notes in it
+    menu.hide();
+    QVERIFY(properties->indexWidget(value));
+    window.menuBar()->setFocus(Qt::MenuBarFocusReason);
     grid->setFocus(); // by a click, say, which ends the entry as ever
     QVERIFY(!properties->indexWidget(value));
 
