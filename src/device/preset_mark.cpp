@@ -137,14 +137,21 @@ bool PresetMark::hasGone()
     return isOtherSlot || isCleared || (isHeld && !isThere());
 }
 
+void PresetMark::makeRoom(int blockSize)
+{
+    if (m_state != State::Held || blockSize <= place)
+        return;
+    m_sync.writeValue(BoxComValue::Modified, 1); // A store at the device may have cleared it.
+    if (read() == m_bytes)
+        forget(); // else the comments show that it has gone
+}
+
 void PresetMark::followComments(int blockSize)
 {
     const bool wasModified = m_sync.device().modified; // until a load clears that value
-    if (blockSize > place) {
-        if (m_state == State::Held) // A store at the device may have cleared the value meanwhile.
-            m_sync.writeValue(BoxComValue::Modified, wasModified);
-        forget();
-    } else if (m_state != State::Held) {
+    if (blockSize > place)
+        return;
+    if (m_state != State::Held) {
         write(m_sync.device().currentPreset);
         // The new mark would hide a load that came before it, so it passes for gone.
         if (m_state == State::Held && wasModified && m_sync.readValue(BoxComValue::Modified) == 0u)

@@ -46,6 +46,7 @@ public:
     bool isHeld() const { return m_state == State::Held; }
     bool isThere();                     // in what the device plays
     bool hasGone();                     // also when the device does not answer
+    void makeRoom(int blockSize);       // for comments, right before they reach its place
     void followComments(int blockSize); // that the editor has just written, or read
     void checkCopy(int slot);           // that the device has just stored
     bool isOfPart();                    // or of a preset for another slot than the active one

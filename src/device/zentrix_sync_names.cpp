@@ -120,7 +120,14 @@ bool ZentrixSync::setAnnotations(const Annotations &comments)
     if (!beginEdit())
         return false;
     const QByteArray block = encodeAnnotations(comments);
-    if (!transactAll(request::writeBlocks(BoxComValue::Comments, block, pieceSize), usualWait))
+    std::vector<BoxComMessage> pieces =
+        request::writeBlocks(BoxComValue::Comments, block, pieceSize);
+    const BoxComMessage last = pieces.back(); // No other reaches the place of the mark.
+    pieces.pop_back();
+    if (!transactAll(pieces, usualWait))
+        return false;
+    m_mark.makeRoom(block.size());
+    if (!transact(last))
         return false;
     m_device.annotations = comments;
     m_mark.followComments(block.size());

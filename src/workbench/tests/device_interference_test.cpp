@@ -183,6 +183,7 @@ bool patchPreset(Studio &at) // as AI clients do
     return true;
 }
 bool editComment(Studio &at) { return at.document.setComment(at.document.index(2, 0), "Short"); }
+bool fillComment(Studio &at) { return longComment(at), true; }
 bool undoEdit(Studio &at) { return at.undo.setIndex(0), true; }
 bool sendFile(Studio &at) { return at.bench.uploadDocument().has_value(); }
 bool storeHere(Studio &at) { return at.store(activeSlot); }
@@ -191,17 +192,18 @@ bool loadOtherSlot(Studio &at) { return at.bench.deviceLoad(2).has_value(); }
 bool restoreAll(Studio &at) { return at.restore(); }
 
 const Command commands[] = {
-    {"connect",         leaveDevice, connectAgain,   Opcode::ReadMappingHead},
-    {"edit",            justBegin,   editPreset,     Opcode::WriteMapping   },
-    {"patch",           justBegin,   patchPreset,    Opcode::WriteMapping   },
-    {"comment",         playFile,    editComment,    Opcode::WriteBlock     },
-    {"shorten comment", longComment, editComment,    Opcode::WriteBlock     },
-    {"undo",            edit,        undoEdit,       Opcode::WriteMapping   },
-    {"open",            openFile,    sendFile,       Opcode::WritePipe      },
-    {"store here",      edit,        storeHere,      Opcode::MemoryCommand  },
-    {"store elsewhere", edit,        storeElsewhere, Opcode::MemoryCommand  },
-    {"load",            edit,        loadOtherSlot,  Opcode::ReadPipe       },
-    {"restore",         justBegin,   restoreAll,     Opcode::WritePipe      },
+    {"connect",          leaveDevice, connectAgain,   Opcode::ReadMappingHead},
+    {"edit",             justBegin,   editPreset,     Opcode::WriteMapping   },
+    {"patch",            justBegin,   patchPreset,    Opcode::WriteMapping   },
+    {"comment",          playFile,    editComment,    Opcode::WriteBlock     },
+    {"lengthen comment", justBegin,   fillComment,    Opcode::WriteBlock     },
+    {"shorten comment",  longComment, editComment,    Opcode::WriteBlock     },
+    {"undo",             edit,        undoEdit,       Opcode::WriteMapping   },
+    {"open",             openFile,    sendFile,       Opcode::WritePipe      },
+    {"store here",       edit,        storeHere,      Opcode::MemoryCommand  },
+    {"store elsewhere",  edit,        storeElsewhere, Opcode::MemoryCommand  },
+    {"load",             edit,        loadOtherSlot,  Opcode::ReadPipe       },
+    {"restore",          justBegin,   restoreAll,     Opcode::WritePipe      },
 };
 
 // What happens at the device right before it answers a request, or in place of that
