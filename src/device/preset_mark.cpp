@@ -10,8 +10,8 @@ namespace {
 // Between two numbers stands the head: a sign, the content and the slot.
 constexpr char wholeSign[] = "ZX", partSign[] = "ZP"; // `part`: an edit is under way
 constexpr int first = 0, headOffset = 4, contentOffset = 6, slotOffset = 7, second = 8,
-              numberSize = 4, markSize = 12;
-constexpr int place = annotationBlockCapacity - markSize;
+              numberSize = 4, markSize = annotationBlockCapacity - PresetMark::place;
+static_assert(second + numberSize == markSize);
 
 // No byte is 0xFF, which could end a comment.
 QByteArray anyNumber()

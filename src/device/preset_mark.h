@@ -1,6 +1,7 @@
 #pragma once
 
 #include "device/box_com.h"
+#include "model/preset/annotations.h"
 
 class ZentrixSync;
 
@@ -25,6 +26,8 @@ public:
     // Of what the device plays: what its active slot holds, that with edits, or another preset.
     // `Kept`: a file or another slot has it, until the next edit.
     enum class Content : char { OfSlot = 'A', Edited, EditedKept, Foreign, ForeignKept };
+
+    static constexpr int place = annotationBlockCapacity - 12; // in the block of the comments
 
     explicit PresetMark(ZentrixSync &sync) : m_sync(sync) {}
     Q_DISABLE_COPY_MOVE(PresetMark)

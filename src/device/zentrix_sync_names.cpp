@@ -119,7 +119,9 @@ bool ZentrixSync::setAnnotations(const Annotations &comments)
         return true;
     if (!beginEdit())
         return false;
-    const QByteArray block = encodeAnnotations(comments);
+    QByteArray block = encodeAnnotations(comments);
+    if (block.size() > PresetMark::place) // What they leave of the mark could pass for one.
+        block = block.leftJustified(annotationBlockCapacity, '\0');
     std::vector<BoxComMessage> pieces =
         request::writeBlocks(BoxComValue::Comments, block, pieceSize);
     const BoxComMessage last = pieces.back(); // No other reaches the place of the mark.

@@ -209,15 +209,20 @@ void PresetSwitchTest::keepsLinkWhenLoadCutsEditInTwo()
 
 void PresetSwitchTest::keepsWholeEditsAfterLostLink()
 {
-    PlayedPreset preset;
-    QVERIFY(preset.prepare());
-    preset.addPipeBehindTranspose();
-    preset.zentrix.device.unplug();
-    preset.sync.blockMidiControl();
-    QCOMPARE(preset.sync.status(), Status::Disconnected);
-    preset.zentrix.device.plug();
-    QVERIFY(preset.zentrix.connect());
-    QCOMPARE(preset.difference(), "");
+    for (const int commentSize : {0, 1010}) { // This one fills a part of the mark's place.
+        PlayedPreset preset;
+        QVERIFY(preset.prepare());
+        preset.addPipeBehindTranspose();
+        if (commentSize > 0)
+            preset.document.addComment(preset.document.index(0, 0), QString(commentSize, 'x'),
+                                       false);
+        preset.zentrix.device.unplug();
+        preset.sync.blockMidiControl();
+        QCOMPARE(preset.sync.status(), Status::Disconnected);
+        preset.zentrix.device.plug();
+        QVERIFY(preset.zentrix.connect());
+        QCOMPARE(preset.difference(), "");
+    }
 }
 
 // What was being typed meanwhile would be refused, if the edit found the same switch again.
