@@ -37,6 +37,7 @@ public:
         m_state = State::Missing;
         m_mayBeStored = false;
     }
+    void followLoad() { m_mayBeStored = false; } // that the editor has asked for
     // A new mark. Requests that empty the preset go with it, for they may take it away. Then the
     // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});

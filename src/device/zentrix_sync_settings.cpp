@@ -64,7 +64,10 @@ bool ZentrixSync::triggerButton()
 
 bool ZentrixSync::loadDevice(int slot)
 {
-    return isConnected() && transact(request::loadPreset(slot));
+    if (!isConnected() || !transact(request::loadPreset(slot)))
+        return false;
+    m_mark.followLoad();
+    return true;
 }
 
 bool ZentrixSync::saveDevice(int slot, bool isEmpty)

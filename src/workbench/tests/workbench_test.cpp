@@ -345,13 +345,15 @@ void WorkbenchTest::knowsPresetLoadedAfterStoreAtTheDevice()
                 memory.stored(4).name = "Bass";
             });
             QVERIFY(at.takeOver());
+            at.document.toggleBypass(at.document.index(0, 1));
             at.zentrix.device.with([isLoadedAtDevice](SimulatedMemory &memory) {
                 memory.answer(request::storePreset(1));
                 if (isLoadedAtDevice)
                     memory.load(4);
             });
+            const bool isNoticed = at.bench.sync().noticesPresetSwitch();
             if (isLoadedAtDevice)
-                QVERIFY(at.bench.sync().noticesPresetSwitch() && at.bench.takeDevicePreset());
+                QVERIFY(isNoticed && at.bench.takeDevicePreset());
             else
                 QVERIFY(at.bench.deviceLoad(4));
             QCOMPARE(at.document.getDescription(), "Bass");
