@@ -21,7 +21,8 @@ struct OpenPreset {
                                                    .output = zentrix.port(),
                                                    .hardwareVersion = {},
                                                    .firmwareVersion = {}});
-        return result.code == ZentrixSync::ConnectResult::Connected && bench.takeDevicePreset();
+        return result.code == ZentrixSync::ConnectResult::Connected &&
+               bench.takeDevicePresetAfterConnect();
     }
     ZentrixSync::Upload upload() { return zentrix.sync.sendPreset(document.content()); }
     HeapPipes onDevice()

@@ -119,7 +119,7 @@ void MainWindow::deviceConnect()
     if (!connectToDevice())
         return;
     if (m_sync.isConnected())
-        report(m_bench.takeDevicePreset());
+        report(m_bench.takeDevicePresetAfterConnect());
     m_services->updates().onDeviceConnected();
 }
 

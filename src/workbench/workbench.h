@@ -89,6 +89,9 @@ public:
     // must get the preset, or the link must end, before anything is edited.
     Result<PresetContent> downloadDevicePreset();
     Result<> takeDevicePreset(); // all of it: the active preset becomes the open one
+    // After a lost link, the device may still play the preset of the open file, which keeps its
+    // name.
+    Result<> takeDevicePresetAfterConnect();
     // The downloaded preset becomes the open one in an undo step. Nothing is sent. When both are
     // equivalent, the open preset stays that of its file, with what is unsaved in it.
     void adoptDevicePreset(const PresetContent &preset, bool isEquivalent);

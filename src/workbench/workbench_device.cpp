@@ -251,15 +251,19 @@ Result<> Workbench::takeDevicePreset()
     const Result<PresetContent> preset = downloadDevicePreset();
     if (!preset)
         return failed(preset.error());
-    // After a lost link, the device still plays the preset of the open file.
-    const bool isOfFile = m_sync.device().modified && hasFile() && !isModified() &&
-                          areSame(*preset, m_document.content());
-    installDocument(*preset, isOfFile ? fileName() : QString());
-    if (isOfFile)
-        finishTakeOver();
-    else
-        finishDownloadedDocument();
+    installDocument(*preset, {});
+    finishDownloadedDocument();
     return {};
+}
+
+Result<> Workbench::takeDevicePresetAfterConnect()
+{
+    const QString file = hasFile() && !isModified() ? fileName() : QString();
+    const PresetContent open = m_document.content();
+    const Result<> taken = takeDevicePreset();
+    if (taken && !file.isEmpty() && areSame(m_document.content(), open))
+        markSaved(file);
+    return taken;
 }
 
 void Workbench::adoptDevicePreset(const PresetContent &preset, bool isEquivalent)

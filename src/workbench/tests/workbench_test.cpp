@@ -112,23 +112,27 @@ void WorkbenchTest::worksOnAfterLostLink()
 
 void WorkbenchTest::keepsFileAfterLostLink()
 {
-    Bench at;
-    QVERIFY(at.takeOver());
-    PresetContent song = at.document.content();
-    song.description = "Song";
-    at.bench.installDocument(song, "song.zxp");
-    QVERIFY(at.bench.uploadDocument());
-    at.zentrix.device.unplug();
-    QVERIFY(!at.bench.sync().requestValue(BoxComValue::Model)); // as a poll does
-    at.zentrix.device.plug();
-    QVERIFY(at.takeOver());
-    QVERIFY(at.bench.hasFile() && !at.bench.isModified());
-    QCOMPARE(at.bench.fileName(), "song.zxp");
-    QCOMPARE(at.document.getDescription(), "Song");
+    for (const bool isInSlot : {false, true}) {
+        Bench at;
+        QVERIFY(at.takeOver());
+        PresetContent song = at.document.content();
+        song.description = "Song";
+        at.bench.installDocument(song, "song.zxp");
+        QVERIFY(at.bench.uploadDocument());
+        if (isInSlot)
+            QVERIFY(at.bench.deviceStore(1));
+        at.zentrix.device.unplug();
+        QVERIFY(!at.bench.sync().requestValue(BoxComValue::Model)); // as a poll does
+        at.zentrix.device.plug();
+        QVERIFY(at.takeOver());
+        QVERIFY(at.bench.hasFile() && !at.bench.isModified());
+        QCOMPARE(at.bench.fileName(), "song.zxp");
+        QCOMPARE(at.document.getDescription(), "Song");
 
-    at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
-    QVERIFY(at.bench.sync().noticesPresetSwitch() && at.bench.takeDevicePreset());
-    QVERIFY(!at.bench.hasFile());
+        at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
+        QVERIFY(at.bench.sync().noticesPresetSwitch() && at.bench.takeDevicePreset());
+        QVERIFY(!at.bench.hasFile());
+    }
 }
 
 void WorkbenchTest::leavesLostLinkToWhoeverConnects()
@@ -186,7 +190,7 @@ void WorkbenchTest::knowsWhichSlotIsItsOwn()
     QVERIFY(at.bench.deviceStore(7) && returns()); // The active slot still holds another one.
     QVERIFY(!at.bench.belongsInActiveSlot());
     QVERIFY(at.bench.deviceStore(1) && returns());
-    QVERIFY(at.bench.belongsInActiveSlot());
+    QVERIFY(at.bench.belongsInSlot(1) && at.bench.fileName() == "song.zxp");
 }
 
 void WorkbenchTest::offersToSaveWhatWouldBeLost_data()
@@ -324,7 +328,7 @@ void WorkbenchTest::knowsWhichSlotWasStoredAtTheDevice()
             else
                 QVERIFY(at.bench.takeDevicePreset()); // It passes for a load.
             for (int time = 0; time < 2; ++time) {
-                QCOMPARE(at.bench.belongsInActiveSlot(), slot == 1);
+                QCOMPARE(at.bench.belongsInSlot(1), slot == 1);
                 at.bench.leaveDevice();
                 at.zentrix.device.with(
                     [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
