@@ -78,17 +78,23 @@ void PresetMark::recognise()
     if (device.modified && m_content == Content::OfSlot)
         m_content = Content::Edited;
     else if (!device.modified && !isMark(found))
-        m_content = wasStoredElsewhere() ? Content::ForeignKept : Content::OfSlot;
+        m_content = m_mayBeStored && wasStoredElsewhere() ? Content::ForeignKept : Content::OfSlot;
     m_mayBeStored = false;
+    m_latestStore = latestStore();
 }
 
-// At the device, since the editor last asked. A preset that was loaded is that of its slot.
+// A store shows by its slot. When it has replaced an earlier one there, its mark is another.
 bool PresetMark::wasStoredElsewhere()
 {
-    const DeviceState &device = m_sync.device();
-    const quint8 before = device.lastStoredPreset;
-    return m_mayBeStored && m_sync.requestValue(BoxComValue::LastStoredPreset) &&
-           device.lastStoredPreset != before && device.lastStoredPreset != device.currentPreset;
+    const Store latest = latestStore();
+    return latest != m_latestStore && latest.slot != m_sync.device().currentPreset;
+}
+
+PresetMark::Store PresetMark::latestStore()
+{
+    m_sync.requestValue(BoxComValue::LastStoredPreset);
+    const quint8 slot = m_sync.device().lastStoredPreset;
+    return {slot, readCopy(slot)};
 }
 
 bool PresetMark::beginEdit()
@@ -142,7 +148,7 @@ void PresetMark::makeRoom(int blockSize)
     if (m_state != State::Held || blockSize <= place)
         return;
     m_sync.writeValue(BoxComValue::Modified, 1); // A store at the device may have cleared it.
-    if (read() == m_bytes)
+    if (isThere())
         forget(); // else the comments show that it has gone
 }
 
@@ -164,11 +170,10 @@ void PresetMark::followComments(int blockSize)
 
 void PresetMark::checkCopy(int slot)
 {
-    if (m_state != State::Held)
-        return;
-    m_state = State::Missing; // The device may refuse to read an empty preset.
     const QByteArray copy = readCopy(slot);
-    m_state = copy.isEmpty() || copy == m_bytes ? State::Held : State::Lost;
+    m_latestStore = {slot, copy};
+    if (isHeld() && !copy.isEmpty() && copy != m_bytes)
+        distrust();
 }
 
 bool PresetMark::isOfPart()
@@ -209,8 +214,14 @@ QByteArray PresetMark::read()
 
 QByteArray PresetMark::readCopy(int slot)
 {
+    if (!m_sync.hasCapability(ISync::Comments))
+        return {};
     const ZentrixSync::PresetContextResetter context(m_sync, slot);
-    return read();
+    // The device may refuse to read an empty preset.
+    const State state = std::exchange(m_state, State::Missing);
+    const QByteArray copy = read();
+    m_state = state;
+    return copy;
 }
 
 QByteArray PresetMark::head(const char *sign, int slot) const

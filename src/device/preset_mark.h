@@ -48,7 +48,6 @@ public:
     bool beginEdit(); // or the next part of it; false: the mark has gone
     void endEdit();   // The preset is whole again.
     bool isHeld() const { return m_state == State::Held; }
-    bool isThere();                     // in what the device plays
     bool hasGone();                     // also when the device does not answer
     void makeRoom(int blockSize);       // for comments, right before they reach its place
     void followComments(int blockSize); // that the editor has just written, or read
@@ -57,14 +56,23 @@ public:
     bool isAsStored();                  // in the active slot, as after a load
     void forget();
     void distrust() { m_state = State::Lost; }
+    // At the device, in another slot than the active one, since the editor took the preset over or
+    // stored it
+    bool wasStoredElsewhere();
 
 private:
     enum class State { Held, Missing, Lost };
+    struct Store {
+        int slot = 0;
+        QByteArray mark;
+        bool operator==(const Store &) const = default;
+    };
 
     std::optional<BoxCom::Reply> ask(const BoxComMessage &request);
     QByteArray read(); // nothing but a whole one
     QByteArray readCopy(int slot);
-    bool wasStoredElsewhere();
+    bool isThere(); // in what the device plays
+    Store latestStore();
     QByteArray head(const char *sign, int slot) const;
     bool send(int offset, const QByteArray &bytes);
     void replace(int offset, const QByteArray &bytes);
@@ -75,4 +83,5 @@ private:
     QByteArray m_bytes;
     int m_newer = 0;            // where the last edit has put its number
     bool m_mayBeStored = false; // at the device, rather than loaded
+    Store m_latestStore;        // when the editor took the preset over or stored it
 };

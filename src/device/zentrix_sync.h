@@ -121,7 +121,7 @@ public:
     void setOpenPipes(const MidiPipes &pipes) { m_openPipes = &pipes; }
     void markPreset(); // that the device plays, before the editor reads it
     bool isMarked() const { return m_mark.isHeld(); }
-    bool playsMarkedPreset() { return m_mark.isThere(); } // asks, and leaves the rest to the poll
+    bool wasStoredElsewhere() { return m_mark.wasStoredElsewhere(); }
     // Neither it nor an earlier state of it is in the active slot.
     bool playsForeignPreset() const { return m_mark.content() >= PresetMark::Content::Foreign; }
     // Without a mark, a store in another slot may have cleared the value Modified.

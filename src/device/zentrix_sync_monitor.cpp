@@ -92,7 +92,6 @@ void ZentrixSync::markPreset()
     readValue(BoxComValue::Modified);
     m_mark.forget();
     m_mark.recognise();
-    requestValue(BoxComValue::LastStoredPreset); // A later store is one of this preset.
     setModified(m_mark.content() != PresetMark::Content::OfSlot);
     m_mark.followComments(annotationsByteSize(comments));
 }

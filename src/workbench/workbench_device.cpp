@@ -340,21 +340,12 @@ Result<> Workbench::deviceStore(int slot)
     return {};
 }
 
-// The device's own button may have put the open preset into another slot, to leave the active one
-// as it is. That clears the value Modified until the next edit. So does a load, but it also takes
-// the mark away.
+// Whoever puts the open preset into another slot by the device's own button wants to leave the
+// active one as it is.
 void Workbench::noticeStoreAtDevice()
 {
-    const DeviceState &device = m_sync.device();
-    const quint8 lastKnown = device.lastStoredPreset;
-    if (!isInStep() || !device.modified || !m_sync.playsMarkedPreset() ||
-        !m_sync.requestValue(BoxComValue::Modified) ||
-        !m_sync.requestValue(BoxComValue::LastStoredPreset))
-        return;
-    const bool isStored = !device.modified || device.lastStoredPreset != lastKnown;
-    if (isStored && device.lastStoredPreset != device.currentPreset)
+    if (isInStep() && m_sync.device().modified && m_sync.wasStoredElsewhere())
         m_origin.slot.reset();
-    m_sync.setModified(true);
 }
 
 bool Workbench::canStoreAll() const

@@ -59,6 +59,7 @@ private slots:
     void undoesAfterControlHasTurnedPort();
     void keepsSoundPresetAfterUnsoundEdit();
     void noticesStoreAtTheDevice();
+    void knowsPresetStoredAtTheDeviceAfterRestart();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
     void storesEditsThatDeviceHasLost();
@@ -426,7 +427,34 @@ void WorkbenchTest::noticesStoreAtTheDevice()
             QVERIFY(at.bench.takeDevicePreset());
             edit();
         }));
+        // Somebody may keep all attempts in the same slot.
+        QCOMPARE(belongsAfterStore(edit), slot == 1);
+        // Long comments take the place of the mark.
+        QVERIFY(at.bench.deviceStore(1));
+        QCOMPARE(belongsAfterStore([&at] {
+                     PresetContent preset = at.document.content();
+                     preset.comments = {
+                         {0, QString(1015, 'x')}
+                     };
+                     at.document.changePreset(preset);
+                 }),
+                 slot == 1);
     }
+}
+
+// Whoever is asked at Exit then may well discard what the slot holds.
+void WorkbenchTest::knowsPresetStoredAtTheDeviceAfterRestart()
+{
+    Bench at;
+    QVERIFY(at.takeOver());
+    at.document.toggleBypass(at.document.index(0, 1));
+    at.zentrix.device.with([](SimulatedMemory &memory) { memory.answer(request::storePreset(1)); });
+    at.bench.noticeStoreAtDevice();
+    at.bench.leaveDevice();
+    at.bench.installDocument(PresetContent(), {});
+    QVERIFY(at.takeOver());
+    QVERIFY(at.bench.belongsInActiveSlot());
+    QVERIFY(at.bench.documentVersion() != Workbench::noVersion);
 }
 
 void WorkbenchTest::keepsNumbersOfMappings()
