@@ -80,7 +80,13 @@ void PresetMark::recognise()
     else if (!device.modified && !isMark(found))
         m_content = m_mayBeStored && wasStoredElsewhere() ? Content::ForeignKept : Content::OfSlot;
     m_mayBeStored = false;
+    m_bytes = found;
     m_latestStore = latestStore();
+}
+
+bool PresetMark::isAsRecognised()
+{
+    return !m_sync.hasCapability(ISync::Comments) || read() == m_bytes;
 }
 
 // A store shows by its slot. When it has replaced an earlier one there, its mark is another.

@@ -42,8 +42,9 @@ public:
     // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
     void nameSlot(int slot, Content content);
-    void keep();      // in a file or another slot
-    void recognise(); // the content that an earlier session has left on the device
+    void keep();           // in a file or another slot
+    void recognise();      // the content that an earlier session has left on the device
+    bool isAsRecognised(); // or another preset was loaded since
     Content content() const { return m_content; }
     bool beginEdit(); // or the next part of it; false: the mark has gone
     void endEdit();   // The preset is whole again.

@@ -87,13 +87,15 @@ std::optional<QByteArray> ZentrixSync::readChangedPipes()
 
 void ZentrixSync::markPreset()
 {
-    const Annotations comments = downloadAnnotations(activePreset);
     readValue(BoxComValue::CurrentPreset);
     readValue(BoxComValue::Modified);
     m_mark.forget();
     m_mark.recognise();
     setModified(m_mark.content() != PresetMark::Content::OfSlot);
-    m_mark.followComments(annotationsByteSize(comments));
+    // The mark must not get into the comments of a preset that is loaded right now.
+    const int commentsSize = annotationsByteSize(downloadAnnotations(activePreset));
+    if (m_mark.isAsRecognised())
+        m_mark.followComments(commentsSize);
 }
 
 bool ZentrixSync::playsUnsavedPreset() const

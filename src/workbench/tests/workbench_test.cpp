@@ -56,6 +56,7 @@ private slots:
     void describesNoUnstoredPreset();
     void knowsWhichSlotWasStoredAtTheDevice();
     void knowsPresetLoadedAfterStoreAtTheDevice();
+    void marksNoCommentsOfOtherPreset();
     void undoesAfterControlHasTurnedPort();
     void keepsSoundPresetAfterUnsoundEdit();
     void noticesStoreAtTheDevice();
@@ -365,6 +366,27 @@ void WorkbenchTest::knowsPresetLoadedAfterStoreAtTheDevice()
             QVERIFY(!at.bench.sync().device().modified);
         }
     }
+}
+
+// Somebody scrolls on to a preset whose comments leave no place for the mark.
+void WorkbenchTest::marksNoCommentsOfOtherPreset()
+{
+    const Annotations comments{
+        {0, QString(1015, 'x')}
+    };
+    Bench at;
+    at.zentrix.device.with([&comments](SimulatedMemory &memory) {
+        memory.answer(request::storePreset(4));
+        memory.stored(4).comments = encodeAnnotations(comments).leftJustified(1024, '\0');
+    });
+    QVERIFY(at.takeOver());
+    at.zentrix.device.interfere(
+        [loads = 1](SimulatedMemory &memory, const BoxComMessage &request) mutable {
+            if (request == request::readValue(BoxComValue::LastStoredPreset) && loads-- > 0)
+                memory.load(4);
+        });
+    QVERIFY(at.bench.takeDevicePreset());
+    QCOMPARE(at.document.getAnnotations(), comments);
 }
 
 void WorkbenchTest::undoesAfterControlHasTurnedPort()
