@@ -93,7 +93,7 @@ void ParamDelegate::takeOver(QWidget *editor)
     // Half a value would become a whole one in the editor, too.
     const auto *const box = qobject_cast<QAbstractSpinBox *>(editor);
     if (box && (!box->hasAcceptableInput() ||
-                (!box->keyboardTracking() && box->findChild<QLineEdit *>()->isModified())))
+                (!box->keyboardTracking() && lineEditOf(*editor)->isModified())))
         return;
     const std::size_t version = model().document()->getVersion();
     emit commitData(editor);

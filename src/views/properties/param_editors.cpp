@@ -216,7 +216,7 @@ bool updateNumber(QSpinBox &box, const IntegerValue &number, const EnumDefinitio
     if (names != named->names() || number.minimum != box.minimum() ||
         number.maximum != box.maximum())
         return false;
-    if (!box.findChild<QLineEdit *>()->isModified()) // else the user is typing
+    if (!lineEditOf(box)->isModified()) // else the user is typing
         box.setValue(number.value);
     return true;
 }
