@@ -67,7 +67,7 @@ void PresetMark::keep()
 void PresetMark::recognise()
 {
     const DeviceState &device = m_sync.device();
-    const QByteArray found = m_sync.hasCapability(ISync::Comments) ? read() : QByteArray();
+    const QByteArray found = read();
     // As stored, but for what controls have turned
     if (!found.isEmpty() && readCopy(device.currentPreset) == found)
         m_content = Content::OfSlot;
@@ -82,11 +82,6 @@ void PresetMark::recognise()
     m_mayBeStored = false;
     m_bytes = found;
     m_latestStore = latestStore();
-}
-
-bool PresetMark::isAsRecognised()
-{
-    return !m_sync.hasCapability(ISync::Comments) || read() == m_bytes;
 }
 
 // A store shows by its slot. When it has replaced an earlier one there, its mark is another.
@@ -130,15 +125,15 @@ void PresetMark::endEdit()
         replace(headOffset, head(wholeSign, m_bytes[slotOffset]));
 }
 
-bool PresetMark::isThere() { return isHeld() && read() == m_bytes; }
+bool PresetMark::isThere() { return read() == m_bytes; }
 
 bool PresetMark::hasGone()
 {
     const DeviceState &device = m_sync.device();
     const quint8 slot = device.currentPreset;
-    const bool isHeld = m_state == State::Held, wasModified = device.modified && !isHeld;
+    const bool wasModified = device.modified && !isHeld();
     // An edit needs to know no more. The next poll looks whether a copy in another slot is played.
-    if (isHeld && device.midiControlBlocked && !m_sync.isBusy())
+    if (isHeld() && device.midiControlBlocked && !m_sync.isBusy())
         return !isThere();
     if (!m_sync.readValue(BoxComValue::CurrentPreset) ||
         (wasModified && !m_sync.readValue(BoxComValue::Modified)))
@@ -146,7 +141,7 @@ bool PresetMark::hasGone()
     const bool isOtherSlot = device.currentPreset != slot;
     const bool isCleared = wasModified && !device.modified;
     m_mayBeStored = !isOtherSlot && (m_mayBeStored || isCleared);
-    return isOtherSlot || isCleared || (isHeld && !isThere());
+    return isOtherSlot || isCleared || (isHeld() && !isThere());
 }
 
 void PresetMark::makeRoom(int blockSize)
@@ -160,9 +155,9 @@ void PresetMark::makeRoom(int blockSize)
 
 void PresetMark::followComments(int blockSize)
 {
-    const bool wasModified = m_sync.device().modified; // until a load clears that value
     if (blockSize > place)
         return;
+    const bool wasModified = m_sync.device().modified; // until a load clears that value
     if (m_state != State::Held) {
         write(m_sync.device().currentPreset);
         // The new mark would hide a load that came before it, so it passes for gone.
@@ -194,7 +189,7 @@ bool PresetMark::isOfPart()
 
 bool PresetMark::isAsStored()
 {
-    const QByteArray found = m_sync.hasCapability(ISync::Comments) ? read() : QByteArray();
+    const QByteArray found = read();
     return !found.isEmpty() && readCopy(m_sync.device().currentPreset) == found;
 }
 
@@ -214,6 +209,8 @@ std::optional<BoxCom::Reply> PresetMark::ask(const BoxComMessage &request)
 
 QByteArray PresetMark::read()
 {
+    if (!m_sync.hasCapability(ISync::Comments))
+        return {};
     const auto reply = ask(request::readBlock(BoxComValue::Comments, place));
     return reply && reply->data.size() == markSize ? reply->data : QByteArray();
 }

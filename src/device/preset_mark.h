@@ -42,9 +42,10 @@ public:
     // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
     void nameSlot(int slot, Content content);
-    void keep();           // in a file or another slot
-    void recognise();      // the content that an earlier session has left on the device
-    bool isAsRecognised(); // or another preset was loaded since
+    void keep();      // in a file or another slot
+    void recognise(); // the content that an earlier session has left on the device
+    // What the device plays still has the mark, or what recognise() has found in its place.
+    bool isThere();
     Content content() const { return m_content; }
     bool beginEdit(); // or the next part of it; false: the mark has gone
     void endEdit();   // The preset is whole again.
@@ -72,7 +73,6 @@ private:
     std::optional<BoxCom::Reply> ask(const BoxComMessage &request);
     QByteArray read(); // nothing but a whole one
     QByteArray readCopy(int slot);
-    bool isThere(); // in what the device plays
     Store latestStore();
     QByteArray head(const char *sign, int slot) const;
     bool send(int offset, const QByteArray &bytes);

@@ -94,7 +94,7 @@ void ZentrixSync::markPreset()
     setModified(m_mark.content() != PresetMark::Content::OfSlot);
     // The mark must not get into the comments of a preset that is loaded right now.
     const int commentsSize = annotationsByteSize(downloadAnnotations(activePreset));
-    if (m_mark.isAsRecognised())
+    if (m_mark.isThere())
         m_mark.followComments(commentsSize);
 }
 
