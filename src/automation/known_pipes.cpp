@@ -138,7 +138,7 @@ Pairs pairRows(const std::vector<Row> &rows, const std::vector<Row> &old)
     const Pairs moved = alignMoved(all, wholeRow);
     Likenesses sums = all;
     for (Likeness &likeness : sums | std::views::join)
-        likeness = likeness % wholeRow + likeness / wholeRow; // It decides between equal sums.
+        likeness = likeness % wholeRow + likeness / wholeRow; // Equal sums: a whole row wins.
     const Pairs changed = alignMoved(sums, sameKind);
     const auto worth = [&](const Pairs &pairs) {
         Likeness oddities = 2 * countMistaken(pairs, all, rows, old);

@@ -111,7 +111,7 @@ class TypingGuard final : public QObject
 public:
     explicit TypingGuard(QWidget *editor) : QObject(editor)
     {
-        // An editor stays open while the menu bar has its focus, which may then go elsewhere.
+        // An editor stays open while a menu has its focus, which may then go elsewhere.
         connect(qApp, &QApplication::focusChanged, editor, [editor](QWidget *from, QWidget *to) {
             QFocusEvent event(QEvent::FocusOut);
             if (isMenu(from) && to && !isMenu(to) && to != editor)

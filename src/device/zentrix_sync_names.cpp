@@ -120,7 +120,7 @@ bool ZentrixSync::setAnnotations(const Annotations &comments)
     if (!beginEdit())
         return false;
     QByteArray block = encodeAnnotations(comments);
-    if (block.size() > PresetMark::place) // What they leave of the mark could pass for one.
+    if (block.size() > PresetMark::place) // What is left of the mark could pass for one.
         block = block.leftJustified(annotationBlockCapacity, '\0');
     std::vector<BoxComMessage> pieces =
         request::writeBlocks(BoxComValue::Comments, block, pieceSize);

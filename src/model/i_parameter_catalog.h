@@ -21,8 +21,8 @@ public:
         QString manufacturer, name;
     };
 
-    // Of a name. With tens of thousands of letters, drawing it takes a second, and a tool tip
-    // covers the screen.
+    // So many letters of a name are shown. Tens of thousands would take a second to draw, and
+    // their tool tip would cover the screen.
     static constexpr int longestShown = 500;
 
     virtual ~IParameterCatalog() = default;

@@ -150,7 +150,7 @@ int PresetgardenModel::rowCount(const QModelIndex &) const
     return presetCount() + (extraRowType(m_state) ? 1 : 0);
 }
 
-// Without presets a view shows nothing, not even the extra row.
+// Without presets a view lays out nothing, not even the extra row.
 int PresetgardenModel::columnCount(const QModelIndex &) const { return m_presets.empty() ? 0 : 1; }
 
 QVariant PresetgardenModel::data(const QModelIndex &index, int role) const

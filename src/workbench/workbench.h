@@ -53,7 +53,8 @@ public:
     {
         return !hasFile() && belongsInSlot(m_sync.currentPreset());
     }
-    // Before a question that depends on the slot
+    // Asks whether somebody has put the open preset into another slot at the device: then it no
+    // longer belongs in the active one. To be called before a question that depends on that.
     void noticeStoreAtDevice();
     // The revision that file or device holds; `noVersion` when it may be nowhere but in what the
     // device plays.

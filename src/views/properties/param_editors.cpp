@@ -272,14 +272,14 @@ void connectParamEditor(QWidget &editor, const std::function<void()> &changed)
 QVariant editedValue(QWidget &editor)
 {
     auto *const box = qobject_cast<QAbstractSpinBox *>(&editor);
-    // A number with a name is taken at the end, and a text that is no number goes then.
+    // A note, or a number with a name, is taken at the end, and a text that is no value goes then.
     if (box && (!box->keyboardTracking() || !box->hasAcceptableInput())) {
         const QSignalBlocker noPreview(box);
         box->interpretText();
     }
-    if (const auto *const box = qobject_cast<NoteSpinBox *>(&editor))
-        return box->minimum() == -1 ? QVariant::fromValue(OptionalNoteValue(box->note()))
-                                    : QVariant::fromValue(box->note());
+    if (const auto *const note = qobject_cast<NoteSpinBox *>(&editor))
+        return note->minimum() == -1 ? QVariant::fromValue(OptionalNoteValue(note->note()))
+                                     : QVariant::fromValue(note->note());
     if (const auto *const number = qobject_cast<QSpinBox *>(&editor))
         return QVariant::fromValue(
             IntegerValue(number->value(), number->minimum(), number->maximum()));
