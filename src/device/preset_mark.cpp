@@ -52,16 +52,16 @@ bool PresetMark::write(int slot, const std::vector<BoxComMessage> &clearing)
     return m_sync.transactAll(clearing, ZentrixSync::usualWait);
 }
 
-void PresetMark::nameSlot(int slot, Content content)
+void PresetMark::nameActiveSlot(Content content)
 {
     m_content = content;
-    replace(headOffset, head(wholeSign, slot));
+    replace(headOffset, head(wholeSign, m_sync.device().currentPreset));
 }
 
 void PresetMark::keep()
 {
     const bool isForeign = m_content >= Content::Foreign;
-    nameSlot(m_sync.device().currentPreset, isForeign ? Content::ForeignKept : Content::EditedKept);
+    nameActiveSlot(isForeign ? Content::ForeignKept : Content::EditedKept);
 }
 
 void PresetMark::recognise()

@@ -41,7 +41,7 @@ public:
     // A new mark. Requests that empty the preset go with it, for they may take it away. Then the
     // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
-    void nameSlot(int slot, Content content);
+    void nameActiveSlot(Content content);
     void keep();      // in a file or another slot
     void recognise(); // the content that an earlier session has left on the device
     // What the device plays still has the mark, or what recognise() has found in its place.

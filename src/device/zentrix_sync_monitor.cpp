@@ -109,7 +109,7 @@ void ZentrixSync::playOn(bool isModified)
     if (isModified)
         m_mark.keep();
     else
-        m_mark.nameSlot(m_device.currentPreset, PresetMark::Content::OfSlot);
+        m_mark.nameActiveSlot(PresetMark::Content::OfSlot);
     setModified(isModified);
 }
 

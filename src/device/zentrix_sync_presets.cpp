@@ -291,7 +291,7 @@ bool ZentrixSync::storePreset(const PresetContent &preset, int slot)
     if (isStored)
         m_mark.checkCopy(slot);
     if (isStored && slot == m_device.currentPreset)
-        m_mark.nameSlot(slot, PresetMark::Content::OfSlot);
+        m_mark.nameActiveSlot(PresetMark::Content::OfSlot);
     // Somebody has chosen another preset at the device meanwhile.
     if (m_device.currentPreset != active && loadDevice(m_device.currentPreset))
         reportOtherPreset();
