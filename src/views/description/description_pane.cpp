@@ -120,7 +120,7 @@ void DescriptionPane::showDescription()
         const QString rest = old.mid(place);
         if (const int found = text.indexOf(old); found >= 0 && !text.endsWith(old))
             place += found;
-        else if (text.endsWith(rest)) // The heading may have words of the text.
+        else if (!old.isEmpty() && text.endsWith(rest)) // The heading may have words of the text.
             place = text.size() - rest.size();
         m_edit->setPlainText(text);
         QTextCursor cursor = m_edit->textCursor();

@@ -32,6 +32,11 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     connect(&pane, &DescriptionPane::unstoredTextChanged, this,
             [&isUnstored](bool hasUnstoredText) { isUnstored = hasUnstoredText; });
 
+    document.setDescription("Top\nEnd");
+    QCOMPARE(edit->textCursor().position(), 0);
+    document.setDescription("Another preset");
+    QCOMPARE(edit->textCursor().position(), 0);
+    document.setDescription({});
     pane.findChild<QToolButton *>("editDescription")->click();
     QVERIFY(edit->hasFocus());
     edit->insertPlainText(QString("x").repeated(1023) + "é");
