@@ -66,8 +66,8 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
         };
         if (hasPreviews) // Keys may try one option after the other. A click has chosen.
             connect(choice->view(), &QAbstractItemView::pressed, self, finishWithChoice);
-        else
-            finishWithChoice();
+        else // A key that comes before the list opens chooses nothing.
+            QTimer::singleShot(0, editor, finishWithChoice);
     }
     return editor;
 }

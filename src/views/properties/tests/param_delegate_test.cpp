@@ -44,6 +44,7 @@ private slots:
     void lookingAtValuesKeepsThem_data();
     void lookingAtValuesKeepsThem();
     void choosesFromItsList();
+    void choosesNothingBeforeItsListOpens();
     void findsTheOptionThatIsTyped();
     void opensNoEditorWhereNothingApplies();
     void offersPortsThatCloseNoLoop();
@@ -305,6 +306,20 @@ void ParamDelegateTest::choosesFromItsList()
     QWheelEvent turn({}, {}, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
     QCoreApplication::sendEvent(clicked, &turn);
     QCOMPARE(stored(waveform), 1);
+}
+
+// A choice in this list closes it, and is an edit at once.
+void ParamDelegateTest::choosesNothingBeforeItsListOpens()
+{
+    show("CC");
+    const QPointer<QComboBox> box = open<QComboBox>(cc_param::resolution);
+    QTest::keyClick(box, Qt::Key_Down);
+    QTRY_VERIFY(box->view()->isVisible());
+    QTest::keyClick(box->view(), Qt::Key_Down);
+    QTest::keyClick(box->view(), Qt::Key_Return);
+    QTRY_VERIFY(!box);
+    QCOMPARE(stored(cc_param::resolution), 2);
+    QCOMPARE(m_undo->count(), 1);
 }
 
 void ParamDelegateTest::findsTheOptionThatIsTyped()
