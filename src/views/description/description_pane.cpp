@@ -115,12 +115,13 @@ void DescriptionPane::showDescription()
     m_view->document()->setDefaultFont(forLargeText(font()));
     m_view->setHtml(toPage(text, font()));
     if (const QString old = m_edit->toPlainText(); old != text) {
-        // Somebody may be typing there, and others add a heading above and a list below.
+        // Somebody may be typing there, and others add a heading above and a list below. Both may
+        // have words of the text, but seldom begin with them.
         int place = m_edit->textCursor().position();
         const QString rest = old.mid(place);
-        if (const int found = text.indexOf(old); found >= 0 && !text.endsWith(old))
+        if (const int found = ('\n' + text).indexOf('\n' + old); found >= 0)
             place += found;
-        else if (!old.isEmpty() && text.endsWith(rest)) // The heading may have words of the text.
+        else if (text.endsWith(rest))
             place = text.size() - rest.size();
         m_edit->setPlainText(text);
         QTextCursor cursor = m_edit->textCursor();

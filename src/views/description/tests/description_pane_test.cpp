@@ -65,6 +65,11 @@ void DescriptionPaneTest::leavingTheEditorStoresWhatFits()
     document.setDescription("By a client:\n# Bases and pad\n\nBasets and pad\n- CC 1: filter");
     QTest::keyClick(edit, 's');
     QVERIFY(edit->toPlainText().contains("pads\n- CC 1"));
+    edit->setPlainText("Pad");
+    edit->moveCursor(QTextCursor::End);
+    document.setDescription("# Pad\n\nPad\n- CC 1: Pad");
+    QTest::keyClick(edit, 's');
+    QCOMPARE(edit->toPlainText(), QString("# Pad\n\nPads\n- CC 1: Pad"));
 }
 
 // Its description has no more than the usual bytes.
