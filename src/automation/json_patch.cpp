@@ -106,21 +106,28 @@ private:
 
 // The preset leaves out empty lists, and nothing can be added to one that is not there. Names of
 // parameters may be guessed.
-std::string whatIsMissing(const Json &preset, const Json &operation)
+std::string whatIsMissing(const Json &preset, const std::string &path)
 {
-    const std::string path = operation["path"].as_string();
     const std::string around = path.substr(0, path.rfind('/'));
     std::error_code missing;
     const Json &object = jsoncons::jsonpointer::get(preset, around, missing);
     if (missing)
         return ", as there is no " + around;
     jsoncons::jsonpointer::get(preset, path, missing);
-    if (!missing || !object.is_object() || operation.contains("from"))
+    if (!missing || !object.is_object())
         return {};
     std::string names;
     for (const auto &member : object.object_range())
         names += (names.empty() ? ", as there is only " : ", ") + member.key();
     return names;
+}
+
+std::string whatIsMissing(const Json &preset, const Json &operation)
+{
+    std::string missing;
+    if (operation.contains("from"))
+        missing = whatIsMissing(preset, operation["from"].as_string());
+    return missing.empty() ? whatIsMissing(preset, operation["path"].as_string()) : missing;
 }
 
 Result<void, PatchFailure> apply(Json &preset, const QJsonObject &operation, int index,
