@@ -19,6 +19,14 @@ std::optional<Value> valueOfToken(OptionTable options, const QString &token)
     return static_cast<Value>(option - options.begin());
 }
 
+QString tokensOf(OptionTable options)
+{
+    QStringList tokens;
+    for (const Option &option : options)
+        tokens << option.token;
+    return tokens.join(", ");
+}
+
 int portAsTheUserCallsIt(const QString &name, const IPipeNameProvider &names)
 {
     for (int port = 0; port < portCount; ++port) {
@@ -33,17 +41,19 @@ int portAsTheUserCallsIt(const QString &name, const IPipeNameProvider &names)
 Result<MidiMappings::param_info_t> importMappingJson(const QJsonObject &json, ParamIndex index,
                                                      const IPipeNameProvider &names)
 {
-    const auto refuse = [&json](const char *text) {
-        return failed(QString(text).arg(json["parameter"].toString()));
+    const auto refuse = [&json](const QString &text) {
+        return failed(text.arg(json["parameter"].toString()));
     };
     const auto mode = mappingModeNamed(json["mode"].toString());
     if (!mode)
-        return refuse("Unknown mapping mode for parameter \"%1\".");
+        return refuse("Unknown mapping mode for parameter \"%1\". Valid are: " +
+                      tokensOf(options::mappingModes) + '.');
     const auto source = json["source"] == "" // the export writes this for no source
                             ? ParamMapping::NoSource
                             : mappingSourceNamed(json["source"].toString());
     if (!source)
-        return refuse("Unknown mapping source for parameter \"%1\".");
+        return refuse("Unknown mapping source for parameter \"%1\". Valid are: " +
+                      tokensOf(options::mappingSources) + '.');
     int port = portByDefaultName(json["port"].toString());
     if (port == -1)
         port = portAsTheUserCallsIt(json["port"].toString(), names);

@@ -263,9 +263,13 @@ private:
         if (json.contains("mappingId")) // the schema allows it for replies of the local API
             return refuse(place.name() + " mapping contains unsupported key \"mappingId\".");
         const QString key = json["parameter"].toString();
-        if (!parameters.contains(key))
-            return refuse(QStringLiteral("Unknown mapped parameter \"%1\" in row %2.")
-                              .arg(key, QString::number(place.row + 1)));
+        if (!parameters.contains(key)) {
+            QStringList valid = parameters.keys();
+            valid.sort();
+            return refuse(
+                QStringLiteral("Unknown mapped parameter \"%1\" in row %2. Valid are: %3.")
+                    .arg(key, QString::number(place.row + 1), valid.join(", ")));
+        }
         const auto read = importMappingJson(json, parameters[key], m_context.names());
         if (!read)
             return refuse(read.error());

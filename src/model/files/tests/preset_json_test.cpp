@@ -250,7 +250,7 @@ private slots:
         row("mapping with a number", withMapping("{" + mapping + ", 'mappingId': 1}"),
             "Row 1 pipe 2 mapping contains unsupported key \"mappingId\".");
         row("mapping of nothing", withMapping("{'parameter': 'x'}"),
-            "Unknown mapped parameter \"x\" in row 1.");
+            "Unknown mapped parameter \"x\" in row 1. Valid are: bypass, semitones.");
         const std::pair<QByteArray, const char *> members[] = {
             {"'mode': 'Scale'",   "Unknown mapping mode for parameter \"semitones\"."             },
             {"'source': 'CC'",    "Unknown mapping source for parameter \"semitones\"."           },
