@@ -115,8 +115,13 @@ void refreshDeviceModified(Workbench &bench)
 {
     ZentrixSync &sync = bench.sync();
     // A load of the active slot clears the value, which must not pass unnoticed.
-    if (sync.isConnected() && !bench.isBusy() && !sync.noticesPresetSwitch())
-        sync.requestValue(BoxComValue::Modified);
+    if (!sync.isConnected() || bench.isBusy() || sync.noticesPresetSwitch())
+        return;
+    const bool wasModified = sync.device().modified;
+    sync.requestValue(BoxComValue::Modified);
+    // So does a store in another slot, but the active one still lacks the edits.
+    if (wasModified && !sync.device().modified && sync.wasStoredElsewhere())
+        sync.setModified(true);
 }
 
 ApiReply apiStatus(ApiEditor &editor)

@@ -90,6 +90,7 @@ private slots:
     void takesPresetRecordForRecord();
     void takesEquivalentPresetUnasked();
     void keepsFileOfEquivalentPreset();
+    void remembersStoreAtTheDevice();
     void asksBeforeLeavingDevice();
     void tellsWhyConnectFailed();
     void keepsOffBusyDevice();
@@ -204,6 +205,21 @@ void ApiDeviceTest::keepsFileOfEquivalentPreset()
         QCOMPARE(at.bench.fileName(), "song.json");
         QCOMPARE(at.bench.hasFile(), true);
         QCOMPARE(at.bench.isModified(), isUnsaved);
+    }
+}
+
+// When a client had asked for the status, Store Preset replaced what the active slot held.
+void ApiDeviceTest::remembersStoreAtTheDevice()
+{
+    for (const int slot : {0, 5}) {
+        Studio at;
+        COMPARE_REPLY(at.connect(), 200, "{}");
+        at.document.unmapParameter(1, 2);
+        at.device.with(
+            [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
+        QCOMPARE(at.isDeviceModified(), slot != 0);
+        at.bench.noticeStoreAtDevice();
+        QCOMPARE(at.bench.belongsInActiveSlot(), slot == 0);
     }
 }
 
