@@ -344,7 +344,7 @@ Result<> Workbench::deviceStore(int slot)
 // active one as it is.
 void Workbench::noticeStoreAtDevice()
 {
-    if (isInStep() && m_sync.device().modified && m_sync.wasStoredElsewhere())
+    if (isInStep() && m_sync.wasStoredElsewhere())
         m_origin.slot.reset();
 }
 

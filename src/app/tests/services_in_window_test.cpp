@@ -363,7 +363,7 @@ void ServicesInWindowTest::tellsOnceThatAnUpdateFailed_data()
         << "serial port!<br/><br/>Error code: -1" << false << 0;
     row("cable pulled during the backup",
         [](World &w) {
-            w.device.fail(request::writeValue(BoxComValue::PresetContext, 1), Fault::Unplugged);
+            w.device.fail(request::readValue(BoxComValue::IsPresetStored, 1), Fault::Unplugged);
         })
         << ".zxd!<br/><br/>Error code: 2" << false << 0;
     row("cable pulled during the erase",

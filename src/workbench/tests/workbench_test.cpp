@@ -451,6 +451,14 @@ void WorkbenchTest::noticesStoreAtTheDevice()
         }));
         // Somebody may keep all attempts in the same slot.
         QCOMPARE(belongsAfterStore(edit), slot == 1);
+        // A control makes another preset of it, too.
+        QVERIFY(at.bench.deviceStore(1));
+        at.zentrix.device.with([slot](SimulatedMemory &memory) {
+            memory.turnKnob(transpose, 1, 5);
+            memory.answer(request::storePreset(slot));
+        });
+        at.bench.noticeStoreAtDevice();
+        QCOMPARE(at.bench.belongsInActiveSlot(), slot == 1);
         // Long comments take the place of the mark.
         QVERIFY(at.bench.deviceStore(1));
         QCOMPARE(belongsAfterStore([&at] {
