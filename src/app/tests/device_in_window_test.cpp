@@ -83,10 +83,17 @@ struct Studio {
         select(place.row(), place.column());
         return document.getPipeIdAt(place);
     }
+    QTreeView &properties() { return *window.findChild<QTreeView *>("propertiesView"); }
     QModelIndex valueCell(ParamIndex param)
     {
         const PipeModel &properties = window.findChild<PropertiesPane *>()->model();
         return properties.indexOfParam(param).siblingAtColumn(property::ValueColumn);
+    }
+    // Once, since it was asked last.
+    bool hasSent(const BoxComMessage &request)
+    {
+        const auto requests = device.takeRequests();
+        return std::ranges::count(requests, request) == 1;
     }
     void play(midi_event_t event)
     {
@@ -128,6 +135,8 @@ private slots:
     void followsTheKnobsOfTheDevice();
     void keepsTheNumberTypedForAName();
     void tappedTempoIsUnsaved();
+    void nudgeEndsWithItsButton_data();
+    void nudgeEndsWithItsButton();
     void followsThePresetSwitchOfTheDevice_data();
     void followsThePresetSwitchOfTheDevice();
     void asksNobodyWhoTypes();
@@ -219,8 +228,7 @@ void DeviceInWindowTest::followsTheKnobsOfTheDevice()
     QTRY_COMPARE(pipe_get_param(document.getPipeById(document.getPipeIdAt(transpose)), semitones),
                  7u);
     QCOMPARE(studio.difference(), QString());
-    const QAbstractItemModel &properties =
-        *studio.window.findChild<QTreeView *>("propertiesView")->model();
+    const QAbstractItemModel &properties = *studio.properties().model();
     QTRY_COMPARE(properties.index(1, property::ValueColumn).data().toString(), QString("+7"));
 }
 
@@ -236,7 +244,7 @@ void DeviceInWindowTest::keepsTheNumberTypedForAName()
     cc_set_catalog_id(wave, 7);
     const pipe_id_t id = studio.add(wave, 0, 1);
 
-    auto &view = *studio.window.findChild<QTreeView *>("propertiesView");
+    QTreeView &view = studio.properties();
     const QModelIndex value = studio.valueCell(cc_param::firstValue);
     view.edit(value);
     const QPointer<QWidget> editor = view.indexWidget(value);
@@ -265,6 +273,37 @@ void DeviceInWindowTest::tappedTempoIsUnsaved()
     properties.setData(studio.valueCell(clock_param::tapTempo), true);
     QVERIFY(studio.window.isWindowModified());
     QVERIFY(studio.window.workbench().sync().device().modified); // Exit proposes to store it.
+}
+
+void DeviceInWindowTest::nudgeEndsWithItsButton_data()
+{
+    QTest::addColumn<Command>("end");
+    QTest::newRow("released") << Command([](Studio &studio) {
+        QTest::mouseRelease(studio.properties().viewport(), Qt::LeftButton);
+    });
+    QTest::newRow("undo shows another pipe") << Command(
+        [](Studio &studio) { studio.window.findChild<QAction *>("actionUndo")->trigger(); });
+    QTest::newRow("hidden") << Command([](Studio &studio) { studio.window.hide(); });
+}
+
+void DeviceInWindowTest::nudgeEndsWithItsButton()
+{
+    QFETCH(Command, end);
+    Studio studio;
+    studio.window.show();
+    studio.window.deviceConnect();
+    const pipe_id_t clock = studio.add(make_bpm_pipe(true), 0, 1);
+    studio.window.document().toggleBypass(studio.window.document().index(0, 2));
+    studio.select(0, 1);
+    QTreeView &view = studio.properties();
+    const QModelIndex button = studio.valueCell(clock_param::nudgeUp);
+    view.scrollTo(button);
+    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, view.visualRect(button).center());
+    QVERIFY(studio.hasSent(request::writePipeParam(clock, clock_param::nudgeUp, 1)));
+    end(studio);
+    const bool isEnded = studio.hasSent(request::writePipeParam(clock, clock_param::nudgeUp, 0));
+    QTest::mouseRelease(view.viewport(), Qt::LeftButton); // or it counts as held in other tests
+    QVERIFY(isEnded);
 }
 
 void DeviceInWindowTest::followsThePresetSwitchOfTheDevice_data()

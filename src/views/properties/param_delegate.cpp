@@ -36,6 +36,8 @@ ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view), m_vie
         if (hint == RevertModelCache)
             commitAs(RevertEditRole, editor);
     });
+    // A change of the preset can take the pressed button away.
+    onFinishEditing(this, [this] { endHolding(); });
 }
 
 PipeModel &ParamDelegate::model() const { return *static_cast<PipeModel *>(m_view.model()); }
@@ -151,9 +153,11 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
     if (object == &m_view)
         return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
     if (object->parent() == &m_view) { // its viewport
-        // The view itself tells only of releases over the pressed cell.
+        // The view tells only of releases over the pressed cell, and a hidden window of none.
         if (event->type() == QEvent::MouseButtonRelease)
             release(static_cast<QMouseEvent *>(event)->pos());
+        else if (event->type() == QEvent::Hide)
+            endHolding();
         return false;
     }
     // A menu that is used by keys gives the focus back to the editor.
@@ -233,6 +237,14 @@ void ParamDelegate::release(const QPoint &position)
         model().setData(pressed, false);
     else if (const auto button = paramButtonAt(position, pressed, m_view))
         click(pressed, *button);
+}
+
+// Ends what lasts while a button is held. Others may open a dialog when they come up.
+void ParamDelegate::endHolding()
+{
+    const QModelIndex pressed = model().pressedIndex();
+    if (pressed.column() == ValueColumn && pressed.data(LiveOnlyRole).toBool())
+        release({});
 }
 
 void ParamDelegate::click(const QModelIndex &index, const ParamButton &button)

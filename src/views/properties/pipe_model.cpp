@@ -146,9 +146,11 @@ ParamUpdate PipeModel::finalUpdate(const IParam &param, const QVariant &value) c
     ParamUpdate update = param.getParamUpdate(before, value);
     // Shown values are rounded: one that nobody touched can stand for another number than before.
     const QVariant untouched = asShown(param.getEditValue(before));
-    const bool isAsBefore = update.isNoChange()
-                                ? !update.action && !param.isLiveOnly()
-                                : update.changes == param.getParamUpdate(before, untouched).changes;
+    // A button has no value, so its release counts, too.
+    const bool isAsBefore =
+        update.isNoChange() ? !update.action && !param.isLiveOnly()
+                            : untouched.isValid() &&
+                                  update.changes == param.getParamUpdate(before, untouched).changes;
     if (isAsBefore) // but a preview may have left another value in the record
         return revertingUpdate(param, untouched);
     // What others have changed in the pipe since is no part of the edit.
