@@ -17,19 +17,7 @@
 
 namespace {
 
-constexpr int retryDelay = 200; // ms, for a message or a question that cannot be shown now
-
-// Calls `then` one delay after the user has finished: a dialog that has just closed has not handed
-// over its edits yet.
-void awaitUser(QObject *context, const std::function<void()> &then)
-{
-    QTimer::singleShot(retryDelay, context, [context, then] {
-        if (isUserOccupied())
-            awaitUser(context, then);
-        else
-            QTimer::singleShot(retryDelay, context, then);
-    });
-}
+constexpr int retryDelay = 200; // ms, for a message that cannot be shown now
 
 } // namespace
 
@@ -232,13 +220,13 @@ void MainWindow::importDeviceData()
 // the open preset any longer.
 void MainWindow::onCurrentPresetChanged()
 {
-    if (m_sync.status() != DeviceStatus::OutOfStep)
-        return;
-    if (isUserOccupied())
-        return awaitUser(this, [this] { onCurrentPresetChanged(); });
-    const auto command = m_bench.beginCommand();
-    if (!confirmUnsavedChanges(EditorAction::LoadDevicePreset))
-        return m_bench.leaveDevice();
-    takeOverTyping(); // The user has chosen no preset here, and may be about to type.
-    report(m_bench.takeDevicePreset());
+    whenUserIsFree(this, [this] {
+        if (m_sync.status() != DeviceStatus::OutOfStep)
+            return;
+        const auto command = m_bench.beginCommand();
+        if (!confirmUnsavedChanges(EditorAction::LoadDevicePreset))
+            return m_bench.leaveDevice();
+        takeOverTyping(); // The user has chosen no preset here, and may be about to type.
+        report(m_bench.takeDevicePreset());
+    });
 }

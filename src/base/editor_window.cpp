@@ -3,6 +3,7 @@
 #include "base/finish_editing.h"
 
 #include <QApplication>
+#include <QTimer>
 #include <QX11Info>
 
 #include <cstdlib>
@@ -41,6 +42,20 @@ bool isUserOccupied()
 {
     return QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
            pipeDragActive || isMouseHeld() || isTyping();
+}
+
+void whenUserIsFree(QObject *context, const std::function<void()> &then)
+{
+    if (!isUserOccupied())
+        return then();
+    constexpr int delay = 200; // ms
+    QTimer::singleShot(delay, context, [context, then] {
+        const auto retry = [context, then] { whenUserIsFree(context, then); };
+        if (isUserOccupied())
+            retry();
+        else // A dialog that has just closed has not handed over its edits yet.
+            QTimer::singleShot(delay, context, retry);
+    });
 }
 
 bool showTooltipsEnabled() { return tooltipsShown; }

@@ -1,5 +1,6 @@
 #include "services/update_check.h"
 
+#include "base/editor_window.h"
 #include "base/message_boxes.h"
 #include "base/pages.h"
 #include "base/settings.h"
@@ -49,7 +50,7 @@ UpdateCheck::UpdateCheck(const ServiceHost &host, FirmwareCommands &firmware)
         {"actionLatestMessage", tr("Latest &Message..."), "",
          [this] { showLatestMessage(); }},
         {"actionCheckForUpdates", tr("&Check for Updates Now..."), "",
-         [this] { runUpdateCheck(Report::Everything); }},
+         [this] { runUpdateCheck(); }},
         {},
     });
     // clang-format on
@@ -75,8 +76,16 @@ bool UpdateCheck::isAutomatic() const { return automaticUpdateCheck.value(); }
 
 void UpdateCheck::runStartupUpdateCheck()
 {
-    if (!isAutomatic() || !runUpdateCheck(Report::OnlyNews))
-        showWhatsNew(WhatsNewScenario::Startup);
+    if (!isAutomatic())
+        return showWhatsNew(WhatsNewScenario::Startup);
+    if (const std::optional<WebResponse> response = downloadFeed(Report::OnlyNews)) {
+        const bool isUsable = takeFeed(*response);
+        // It may have taken a while. The user's next Enter could start an update.
+        whenUserIsFree(this, [this, isUsable] {
+            if (!isUsable || !reportNews(Report::OnlyNews))
+                showWhatsNew(WhatsNewScenario::Startup);
+        });
+    }
 }
 
 void UpdateCheck::onDeviceConnected()
@@ -95,23 +104,25 @@ bool UpdateCheck::offerRequiredUpdate(const ZentrixSync::ConnectResult &refusal)
            tellOfUpdate({kind, formatVersionTriple(refusal.firmware)}, Report::OnlyNews, true);
 }
 
-bool UpdateCheck::runUpdateCheck(Report report)
+void UpdateCheck::runUpdateCheck()
 {
-    const std::optional<WebResponse> response = downloadFeed(report);
-    if (!response)
-        return true;
+    const std::optional<WebResponse> response = downloadFeed(Report::Everything);
+    if (response && takeFeed(*response))
+        reportNews(Report::Everything);
+    else if (response)
+        showFailure(response->status);
+}
+
+bool UpdateCheck::takeFeed(const WebResponse &response)
+{
     std::optional<NewsFeed> feed =
-        parseSignedNewsFeed(response->body, m_source.key, FeedCheck::SignatureAndSchema);
-    if (!feed) {
-        if (report == Report::Everything)
-            showFailure(response->status);
+        parseSignedNewsFeed(response.body, m_source.key, FeedCheck::SignatureAndSchema);
+    if (!feed)
         return false;
-    }
-    storedFeed.set(response->body);
+    storedFeed.set(response.body);
     m_storedFeed = std::move(feed);
     setLatestMessage(m_storedFeed->message);
-    showUnreadMessage();
-    return reportLatestVersions(report);
+    return true;
 }
 
 // The user may work on meanwhile, and sees nothing of a check that they have not asked for.
@@ -137,8 +148,9 @@ std::optional<WebResponse> UpdateCheck::downloadFeed(Report report) const
 }
 
 // A new editor comes first: the new firmware may need it.
-bool UpdateCheck::reportLatestVersions(Report report)
+bool UpdateCheck::reportNews(Report report)
 {
+    showUnreadMessage();
     const Installed editor{UpdateKind::Editor, product::version};
     const auto offer = [this](const Installed &program) {
         return tellOfUpdate(program, Report::OnlyNews);

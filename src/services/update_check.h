@@ -44,9 +44,10 @@ private:
         QString version;
     };
 
-    bool runUpdateCheck(Report report); // true: the user has seen an answer, or has cancelled
+    void runUpdateCheck();
     std::optional<WebResponse> downloadFeed(Report report) const; // nothing when cancelled
-    bool reportLatestVersions(Report report);
+    bool takeFeed(const WebResponse &response);                   // false when it is of no use
+    bool reportNews(Report report);                               // false when there are none
     void checkFirmwareForUpdates();
     bool tellOfUpdate(const Installed &program, Report report, bool required = false);
     void showFailure(int downloadStatus) const;

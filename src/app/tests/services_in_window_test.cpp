@@ -17,6 +17,7 @@
 #include <QCryptographicHash>
 #include <QDesktopServices>
 #include <QJsonDocument>
+#include <QLineEdit>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -122,6 +123,7 @@ public slots:
 private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void tellsNewsOnce();
+    void offersNoUpdateToWhoTypes();
     void unusableFeedChangesNothing_data();
     void unusableFeedChangesNothing();
     void newerBuiltInFeedWins();
@@ -161,6 +163,19 @@ void ServicesInWindowTest::tellsNewsOnce()
     QCOMPARE(world.choose("actionCheckForUpdates"), {firmwareOffer});
     world.bench().sync().disconnectPorts(); // as a lost link: the device's entry stays
     QCOMPARE(world.choose("actionWhatsNew"), {"What's New?"});
+}
+
+// Who looks for a shared preset may end with Enter, which starts what is offered.
+void ServicesInWindowTest::offersNoUpdateToWhoTypes()
+{
+    World world;
+    world.start();
+    world.feed.editor = {"99.0.0", false, "download://new-editor"};
+    world.publish();
+    QLineEdit search;
+    QTest::keyClick(&search, Qt::Key_A);
+    QCOMPARE(world.start(), QStringList());
+    EVENTUALLY(world.user.takeSeen() == QStringList("Editor Update Available"));
 }
 
 void ServicesInWindowTest::unusableFeedChangesNothing_data()
