@@ -135,12 +135,10 @@ QLayout *TheButtonConfigDialog::layOutOutputPorts()
 {
     constexpr int portsPerRow = 4;
     auto *const layout = new QGridLayout;
-    m_outputPorts = new QButtonGroup(this);
-    m_outputPorts->setExclusive(false);
     for (int port = 0; port < firstVirtualPort; ++port) {
         auto *const box = new QCheckBox(defaultPortName(port));
         box->setObjectName(box->text().replace(' ', '_'));
-        m_outputPorts->addButton(box, port);
+        m_outputPorts.push_back(box);
         layout->addWidget(box, port / portsPerRow, port % portsPerRow);
     }
     return layout;
@@ -211,7 +209,7 @@ void TheButtonConfigDialog::showSettings()
     connect(custom, &QAbstractButton::toggled, this, enableMessage);
 
     for (int port = 0; port < firstVirtualPort; ++port)
-        m_outputPorts->button(port)->setChecked(m_device.buttonMask >> port & 1);
+        m_outputPorts[port]->setChecked(m_device.buttonMask >> port & 1);
     connect(m_hexData, &QLineEdit::textChanged, this, &TheButtonConfigDialog::showBytesRemaining);
     m_hexData->setText(m_device.customButtonMessage.toHex(' '));
     showBytesRemaining();
@@ -231,7 +229,7 @@ DeviceState TheButtonConfigDialog::settings() const
     device.buttonMode = static_cast<BoxComButtonMode>(m_modes->checkedId());
     device.buttonMask = 0;
     for (int port = 0; port < firstVirtualPort; ++port)
-        device.buttonMask |= m_outputPorts->button(port)->isChecked() << port;
+        device.buttonMask |= m_outputPorts[port]->isChecked() << port;
     device.customButtonMessage = parseHexBytes(m_hexData->text());
     // "Disabled" becomes port 15, and so sets the bit that turns it off.
     device.presetChangePortAndChannel =

@@ -5,7 +5,10 @@
 
 #include <QDialog>
 
+#include <vector>
+
 class QButtonGroup;
+class QCheckBox;
 class QComboBox;
 class QLineEdit;
 class QScrollArea;
@@ -38,7 +41,8 @@ private:
 
     DeviceState m_device;
     const ZentrixNameValidator m_nameValidator;
-    QButtonGroup *m_modes, *m_outputPorts; // by their numbers
+    QButtonGroup *m_modes; // by their numbers
+    std::vector<QCheckBox *> m_outputPorts;
     QLineEdit *m_hexData, *m_bytesRemaining;
     QComboBox *m_inputPort;
     QSpinBox *m_inputChannel;

@@ -30,6 +30,7 @@ private slots:
     void completesUsbIds_data();
     void completesUsbIds();
     void disablesWhatTheFirmwareLacks();
+    void reachesEveryPortByTab();
     void fitsOnASmallScreen();
     void tellsOfFailedWrites();
     void outlivesTheLink();
@@ -227,6 +228,18 @@ void SettingsDialogTest::disablesWhatTheFirmwareLacks()
     QVERIFY(!field<QLineEdit>(dialog, "deviceName").isEnabled());
     QVERIFY(!field<QPushButton>(dialog, "editUsbOverrides").isEnabled());
     QVERIFY(!field<QPushButton>(dialog, "editUsbOverrides").toolTip().isEmpty());
+}
+
+void SettingsDialogTest::reachesEveryPortByTab()
+{
+    TheButtonConfigDialog dialog({}, nullptr);
+    dialog.show();
+    QVERIFY(QTest::qWaitForWindowActive(&dialog));
+    field<QCheckBox>(dialog, "MIDI_A").setFocus();
+    for (const char *const next : {"MIDI_B", "MIDI_C", "MIDI_D", "USB_A"}) {
+        QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab);
+        QCOMPARE(dialog.focusWidget()->objectName(), QString(next));
+    }
 }
 
 void SettingsDialogTest::fitsOnASmallScreen()
