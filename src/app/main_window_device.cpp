@@ -186,8 +186,12 @@ bool MainWindow::deviceStore(int slot)
 
 void MainWindow::uploadDocument()
 {
-    if (report(m_bench.uploadDocument()))
-        onSelectedPipeChanged(); // with what the device tells of the pipe now
+    if (!report(m_bench.uploadDocument()))
+        return;
+    // Until now the device has played the former preset, and probed a pipe of that.
+    m_sync.setProbedPipeId(Workbench::monitorSlot, 0);
+    m_bench.releaseProbeSlot(Workbench::monitorSlot);
+    onSelectedPipeChanged(); // with what the device tells of the pipe now
 }
 
 void MainWindow::exportDeviceData()

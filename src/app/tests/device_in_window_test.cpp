@@ -422,6 +422,8 @@ void DeviceInWindowTest::watchesTheSelectedPipe()
     QCOMPARE(events.rowCount(), 0);
     studio.play(controlChange);
     QTRY_VERIFY(events.rowCount() > 0);
+    studio.window.uploadDocument(); // All that came before is of another preset.
+    QCOMPARE(events.rowCount(), 0);
     studio.window.findChild<QDockWidget *>("helpWidget")->raise();
     QTRY_COMPARE(studio.window.workbench().sync().probeSlot(0).probedPipeId, pipe_id_t(0));
 }
