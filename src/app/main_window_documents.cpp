@@ -24,6 +24,13 @@ QString draggedPreset(const QMimeData &data)
     return isPresetName(path) ? path : QString();
 }
 
+// After a move, the program that the file is dragged from would delete it.
+void acceptCopy(QDropEvent &event)
+{
+    event.setDropAction(Qt::CopyAction);
+    event.setAccepted(event.dropAction() != Qt::MoveAction); // which may be all that it offers
+}
+
 } // namespace
 
 void MainWindow::newDocument()
@@ -163,13 +170,13 @@ void MainWindow::closeEvent(QCloseEvent *event)
 void MainWindow::dragEnterEvent(QDragEnterEvent *event)
 {
     if (!draggedPreset(*event->mimeData()).isEmpty())
-        event->acceptProposedAction();
+        acceptCopy(*event);
 }
 
 // The program that the file is dragged from waits until this returns, so questions come later.
 void MainWindow::dropEvent(QDropEvent *event)
 {
-    event->acceptProposedAction();
+    acceptCopy(*event);
     const QString path = draggedPreset(*event->mimeData());
     QTimer::singleShot(0, this, [this, path] { openPreset(path); });
 }

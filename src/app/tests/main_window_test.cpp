@@ -168,10 +168,12 @@ void MainWindowTest::opensADroppedFile()
     QWidget *const grid = window.findChild<PipelineView *>()->viewport();
     QMimeData data;
     data.setUrls({QUrl::fromLocalFile(path("dropped.zxp"))});
-    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    const Qt::DropActions offered = Qt::CopyAction | Qt::MoveAction;
+    QDragEnterEvent enter({5, 5}, offered, &data, Qt::LeftButton, Qt::ShiftModifier);
     QApplication::sendEvent(grid, &enter);
-    QDropEvent drop({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QDropEvent drop({5, 5}, offered, &data, Qt::LeftButton, Qt::ShiftModifier);
     QApplication::sendEvent(grid, &drop);
+    QCOMPARE(drop.dropAction(), Qt::CopyAction); // or the file would be deleted
     QTRY_COMPARE(window.pipelineCount(), 1);
 }
 
