@@ -187,9 +187,12 @@ bool PipeMenu::isUpToDate() const
 void requestAddComment(PipelineModel &document, int row, QWidget *parent)
 {
     const QPersistentModelIndex place = document.index(row, 0);
-    if (document.isEditAllowed(PipelineModel::CommentEdit, place))
-        document.addComment(place, askForComment(document.table().getCommentByteLimit(-1), parent),
-                            true);
+    if (!document.isEditAllowed(PipelineModel::CommentEdit, place))
+        return;
+    const QString text = askForComment(document.table().getCommentByteLimit(-1), parent);
+    // An AI client may have used the room meanwhile.
+    if (!text.isEmpty() && !document.addComment(place, text, true))
+        showWarning(parent, PipeMenu::tr("Warning!"), PipelineModel::commentsExceedCapacity);
 }
 
 void warnOfLostMappings(int count, QWidget *parent)
