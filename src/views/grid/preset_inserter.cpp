@@ -10,13 +10,15 @@ using enum InsertResult;
 
 InsertResult PresetInserter::insertPresetFromFile(int row) const
 {
+    const QPersistentModelIndex place = m_document.index(row, 0); // An AI client may move the row.
     const QString path = m_provider.askFileName();
     if (path.isEmpty())
         return NothingLoaded;
     const Result<QByteArray> file = readChosenFile(path);
     if (!file)
         showError(m_parent, file.error());
-    return file ? insertPresetFrom(QFileInfo(path).completeBaseName(), row, *file) : NothingLoaded;
+    return file ? insertPresetFrom(QFileInfo(path).completeBaseName(), place.row(), *file)
+                : NothingLoaded;
 }
 
 InsertResult PresetInserter::insertPresetFrom(const QString &title, int row, const QByteArray &file,

@@ -1,12 +1,15 @@
 #include "views/grid/pipe_menu.h"
 
 #include "engine/pipe_graph.h"
+#include "model/document/document_context.h"
 #include "model/dummy_sync.h"
+#include "model/files/preset_file.h"
 #include "model/pipes/kind_table.h"
 #include "testing/attentive_user.h"
 #include "testing/modal_dialog.h"
 #include "testing/preset_rows.h"
 
+#include <QTemporaryDir>
 #include <QTest>
 
 namespace {
@@ -41,7 +44,11 @@ struct Device final : DummySync {
 
 // Inserts presets as they are.
 struct Provider final : IModelDataProvider {
-    QString askFileName() override { return {}; }
+    QString askFileName() override
+    {
+        duringChoice();
+        return file;
+    }
     std::shared_ptr<PipelineModel> loadForInsertion(const Insertion &insertion,
                                                     const PresetContent &preset) override
     {
@@ -51,7 +58,8 @@ struct Provider final : IModelDataProvider {
 
     DummySync sync;
     QUndoStack undo;
-    QString title;
+    QString file, title;
+    std::function<void()> duringChoice;
 };
 
 // Disabled entries stand in brackets, sub-menus end with what they hold.
@@ -81,6 +89,7 @@ private slots:
     void showsAmpersandOfPortName();
     void insertsStoredPreset_data();
     void insertsStoredPreset();
+    void insertsAFileWhereItsRowHasGone();
     void duplicatesWhatFits();
     void refusesWhenThePresetHasChanged();
     void samePortIsNoEdit();
@@ -167,6 +176,23 @@ void PipeMenuTest::insertsStoredPreset()
     QCOMPARE(document.table().getRowCount(), rows);
     QCOMPARE(provider.title, QString(rows > 0 ? "Preset 3" : ""));
     QCOMPARE(device.textRequests > 0, arrives); // a lost device is not asked on
+}
+
+// AI clients edit the preset while somebody looks for the file.
+void PipeMenuTest::insertsAFileWhereItsRowHasGone()
+{
+    DummySync sync;
+    QUndoStack undo;
+    PipelineModel document(undo, sync);
+    addRows(document, {"Input > Output", "Input > Transpose > Output"});
+    const QTemporaryDir folder;
+    Provider provider;
+    provider.file = folder.filePath("two-rows.zxp");
+    QVERIFY(PresetFile(DocumentContext(document)).write(provider.file, document.content()));
+    provider.duringChoice = [&] { document.removePipe(document.index(0, 0)); };
+    PresetInserter(document, provider, nullptr).insertPresetFromFile(1);
+    QCOMPARE(document.table().getRowCount(), 3);
+    QCOMPARE(document.table().getColumnCount(0), 2); // The longer row is still below.
 }
 
 void PipeMenuTest::duplicatesWhatFits()
