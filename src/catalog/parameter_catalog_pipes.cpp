@@ -77,8 +77,8 @@ bool ParameterCatalog::loadParameters()
         names.insert(binding.key(), shownName(row, 5));
         // An address that two parameters share gets no value names: they could be the wrong ones.
         const std::uint32_t key = binding.exactKey();
-        valueNames.insert(key,
-                          valueNames.contains(key) ? nullptr : enumerations.value(row.integer(6)));
+        const bool hasNames = !row.value(6).isNull() && !valueNames.contains(key);
+        valueNames.insert(key, hasNames ? enumerations.value(row.integer(6)) : nullptr);
     }
     if (m_database.hasReachedLimits())
         return false;

@@ -23,11 +23,11 @@ INSERT INTO product_aliases VALUES (102, 'Åberg/Ton'), (102, 'Holm/Sub'), (102,
     (102, 'low'), (100, 'Shared'), (102, 'Shared'), (2048, 'Farther'), (100, '🎹🎹🎹🎹🎹🎹🎹🎹É'),
     (100, replace(hex(zeroblob(40)), '00', char(769)) || replace(hex(zeroblob(40)), '00', char(790)));
 
-INSERT INTO enums VALUES (100, 'good', 'valid'), (101, 'overlapping', 'valid'),
-    (102, 'unread', 'failed');
+INSERT INTO enums VALUES (0, 'nobody''s', 'valid'), (100, 'good', 'valid'),
+    (101, 'overlapping', 'valid'), (102, 'unread', 'failed');
 INSERT INTO enum_values VALUES (100, 20, 30, 'continuous', 'High'), (100, 0, 0, 'point', 'Off'),
     (100, 1, 19, 'discrete', 'Low'), (101, 0, 10, 'discrete', 'A'), (101, 10, 20, 'discrete', 'B'),
-    (102, 0, 127, 'discrete', 'C');
+    (102, 0, 127, 'discrete', 'C'), (0, 0, 127, 'discrete', 'D');
 INSERT INTO parameters VALUES (101, 102, '', 'Msb'), (102, 102, '', 'Lsb'), (103, 102, '', 'Wide'),
     (104, 102, '', 'Two forms'), (105, 102, '', 'Bend'), (106, 102, '', 'Overlapping'),
     (107, 102, '', 'Unread'), (108, 102, '', 'Twice'), (109, 2048, '', 'Far'),
