@@ -64,9 +64,10 @@ struct Attempt {
 Attempt attemptAt(Workbench &bench, const Zentrix &target)
 {
     refreshDeviceModified(bench);
-    const EditorAction action =
-        bench.sync().isSynced() ? EditorAction::LeaveDevice : EditorAction::Connect;
-    return {bench, target, bench.connectConfirmations(action)};
+    const ZentrixSync &sync = bench.sync();
+    return {bench, target,
+            sync.isSynced() ? UnsavedWork{.onDevice = sync.device().modified}
+                            : bench.connectConfirmations(EditorAction::Connect)};
 }
 
 bool isConnectedTo(const Workbench &bench, const Zentrix &target)

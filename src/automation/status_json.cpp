@@ -130,7 +130,8 @@ ApiReply apiStatus(ApiEditor &editor)
     const Workbench &bench = editor.bench;
     const ZentrixSync &sync = bench.sync();
     const int status = static_cast<int>(sync.status());
-    const UnsavedWork unsaved = bench.connectConfirmations(EditorAction::CloseWindow);
+    // Also when a file holds the preset: the device's slot doesn't.
+    const UnsavedWork unsaved{sync.isConnected() && sync.device().modified, bench.isModified()};
     const QJsonObject state{
         {"hasModel",            true                                    },
         {"initialName",         bench.initialName()                     },

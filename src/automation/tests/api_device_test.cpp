@@ -228,6 +228,8 @@ void ApiDeviceTest::asksBeforeLeavingDevice()
     Studio at;
     at.connect();
     at.document.toggleBypass(at.document.index(0, 1));
+    at.bench.markSaved("song.zxp");
+    QVERIFY(at.isDeviceModified()); // No slot holds the edit.
     const SimulatedDevice other("ZX-0000002");
     const QByteArray target = "{'serial': 'ZX-0000002', 'confirmReplace': true";
     for (const auto handler : {apiConnectAssessment, apiConnect})
