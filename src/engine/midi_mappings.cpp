@@ -81,7 +81,8 @@ std::uint16_t MidiMappings::addMapping(pipe_id_t pipe, int slot, int port, int c
                           .parameter = static_cast<std::uint8_t>(parameter)});
 }
 
-std::uint16_t MidiMappings::insertMapping(pipe_id_t pipe, int slot, ParamMapping record)
+std::uint16_t MidiMappings::insertMapping(pipe_id_t pipe, int slot, ParamMapping record,
+                                          std::uint16_t next)
 {
     if (pipe == 0 || slot < 0 || slot >= slotCount)
         return 0;
@@ -96,7 +97,10 @@ std::uint16_t MidiMappings::insertMapping(pipe_id_t pipe, int slot, ParamMapping
     for (const std::uint16_t id : chain(slot)) {
         if (m_records[id].isSameMapping(record))
             return id;
-        last = id;
+        if (id == next)
+            record.setNext(next);
+        if (record.next() == 0)
+            last = id;
     }
     const auto added = static_cast<std::uint16_t>(free - m_records.begin());
     beginEdit();

@@ -64,7 +64,8 @@ public:
     std::uint16_t addMapping(pipe_id_t pipe, int slot, int port, int channel, ParamIndex parameter,
                              ParamMapping::Mode mode, ParamMapping::Source source,
                              bool skipsPipelines);
-    std::uint16_t insertMapping(pipe_id_t pipe, int slot, ParamMapping record);
+    std::uint16_t insertMapping(pipe_id_t pipe, int slot, ParamMapping record,
+                                std::uint16_t next = 0); // 0: at the end of the list
     void removeMapping(int slot, std::uint16_t id);
     void clear();
     // Changes only what differs. The records keep their numbers: a device knows them by these.

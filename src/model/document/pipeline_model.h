@@ -225,8 +225,10 @@ public:
     StoredPipe takePipe(Cell cell);
     void movePipeCell(Cell from, Cell to);
     void moveRow(int from, int to);
-    void insertMapping(Cell cell, int slot, const ParamMapping &mapping);
-    void removeMapping(Cell cell, int slot, const ParamMapping &mapping);
+    // `next` is the one that follows it among those of the same control and pipe.
+    void insertMapping(Cell cell, int slot, const ParamMapping &mapping,
+                       const std::optional<ParamMapping> &next);
+    std::optional<ParamMapping> removeMapping(Cell cell, int slot, const ParamMapping &mapping);
     enum class RowChange { Inserted, Removed, TextOnly };
     void replaceComments(const Annotations &comments, int row, RowChange change);
     void setAnnotations(const Annotations &comments);

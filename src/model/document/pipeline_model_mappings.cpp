@@ -70,9 +70,12 @@ PipelineModel::MappingChange PipelineModel::changeMapping(const MidiMappings::pa
     const bool isThere =
         findMapping(m_store.mappingsOfPipe(present.pipe), after.slot, after.mapping);
     beginUndoStep(index(cell));
-    m_undoStack.push(new UnmapCommand(*this, cell, before.slot, present));
+    auto *const removal = new UnmapCommand(*this, cell, before.slot, present);
+    m_undoStack.push(removal);
     if (!isThere)
-        m_undoStack.push(new MapCommand(*this, cell, after.slot, after.mapping));
+        m_undoStack.push(
+            new MapCommand(*this, cell, after.slot, after.mapping,
+                           after.slot == before.slot ? removal->next() : std::nullopt));
     endUndoStep(index(cell));
     emit latestMapping(after.slot, after.mapping);
     return isThere ? MappingChange::AlreadyThere : MappingChange::Replaced;
@@ -94,17 +97,27 @@ void PipelineModel::clearAllMappings()
     endUndoStep();
 }
 
-void PipelineModel::insertMapping(Cell cell, int slot, const ParamMapping &mapping)
+void PipelineModel::insertMapping(Cell cell, int slot, const ParamMapping &mapping,
+                                  const std::optional<ParamMapping> &next)
 {
-    m_store.insertMapping(m_table.getPipeIdAt(cell), slot, mapping);
+    const pipe_id_t pipe = m_table.getPipeIdAt(cell);
+    const std::vector<MidiMappings::param_info_t> mappings = m_store.mappingsOfPipe(pipe);
+    const MidiMappings::param_info_t *const behind =
+        next ? findMapping(mappings, slot, *next) : nullptr;
+    m_store.insertMapping(pipe, slot, mapping, behind ? behind->id : 0);
     emit pipeChanged(index(cell));
 }
 
-void PipelineModel::removeMapping(Cell cell, int slot, const ParamMapping &mapping)
+std::optional<ParamMapping> PipelineModel::removeMapping(Cell cell, int slot,
+                                                         const ParamMapping &mapping)
 {
     const std::vector<MidiMappings::param_info_t> mappings =
         m_store.mappingsOfPipe(m_table.getPipeIdAt(cell));
-    if (const MidiMappings::param_info_t *const found = findMapping(mappings, slot, mapping))
+    const MidiMappings::param_info_t *const found = findMapping(mappings, slot, mapping);
+    if (found)
         m_store.removeMapping(slot, found->id);
     emit pipeChanged(index(cell));
+    // The last mapping comes first.
+    const bool isLast = !found || found == mappings.data() || found[-1].slot != slot;
+    return isLast ? std::nullopt : std::optional(found[-1].mapping);
 }

@@ -180,18 +180,23 @@ private:
 class MapCommand : public QUndoCommand
 {
 public:
-    MapCommand(PipelineModel &document, Cell cell, int slot, const ParamMapping &mapping)
-        : m_document(document), m_cell(cell), m_slot(slot), m_mapping(mapping)
+    // A control obeys its mappings to a pipe in their order. `next` follows this one; none: the
+    // new one is the last.
+    MapCommand(PipelineModel &document, Cell cell, int slot, const ParamMapping &mapping,
+               const std::optional<ParamMapping> &next = {})
+        : m_document(document), m_cell(cell), m_slot(slot), m_mapping(mapping), m_next(next)
     {}
 
-    void redo() override { m_document.insertMapping(m_cell, m_slot, m_mapping); }
-    void undo() override { m_document.removeMapping(m_cell, m_slot, m_mapping); }
+    void redo() override { m_document.insertMapping(m_cell, m_slot, m_mapping, m_next); }
+    void undo() override { m_next = m_document.removeMapping(m_cell, m_slot, m_mapping); }
+    const std::optional<ParamMapping> &next() const { return m_next; }
 
 private:
     PipelineModel &m_document;
     const Cell m_cell;
     const int m_slot;
     const ParamMapping m_mapping;
+    std::optional<ParamMapping> m_next;
 };
 
 class UnmapCommand : public MapCommand

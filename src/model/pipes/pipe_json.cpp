@@ -34,6 +34,19 @@ QJsonObject mappingToJson(const MidiMappings::param_info_t &info, const QString 
     };
 }
 
+// As they were added, but those of one control in the order in which it obeys them.
+void sortMappings(std::vector<MidiMappings::param_info_t> &mappings)
+{
+    using Info = MidiMappings::param_info_t;
+    std::vector<Info> left(mappings.rbegin(), mappings.rend()); // the last one came first
+    std::ranges::sort(mappings, {}, &Info::id);
+    for (Info &mapping : mappings) {
+        const auto next = std::ranges::find(left, mapping.slot, &Info::slot);
+        mapping = *next;
+        left.erase(next);
+    }
+}
+
 // The parameters that still have a value to come.
 QSet<ParamIndex> paramIdsForKeys(const IModelPipe &descriptor, const pipe_t &pipe,
                                  const QJsonObject &pending)
@@ -139,7 +152,7 @@ Result<QJsonArray> exportPipeMappingsJson(const pipe_t &pipe,
     }
 
     QJsonArray exported;
-    std::ranges::sort(mappings, {}, &MidiMappings::param_info_t::id);
+    sortMappings(mappings);
     for (const MidiMappings::param_info_t &info : mappings) {
         const QString key = keys[info.mapping.parameter];
         if (key.isEmpty()) // Older presets map parameters that the kind no longer has.

@@ -4,6 +4,7 @@
 #include "model/pipes/param_update.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace {
 
@@ -164,7 +165,8 @@ pipe_id_t MidiPipelineTableModel::insertAfter(pipe_id_t predecessor, const Store
     const pipe_id_t id = m_graph.insertPipe(predecessor, pipe.record);
     if (id == 0)
         return 0;
-    for (const MidiMappings::param_info_t &mapping : pipe.mappings)
+    // The last one comes first there.
+    for (const MidiMappings::param_info_t &mapping : pipe.mappings | std::views::reverse)
         m_mappings->insertMapping(id, mapping.slot, mapping.mapping);
     return id;
 }

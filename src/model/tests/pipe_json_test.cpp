@@ -295,10 +295,11 @@ private slots:
         };
         const std::uint8_t flags =
             ParamMapping::packFlags(ParamMapping::NoSource, ParamMapping::Clip, true);
+        // The last one comes first, and has got the record of a removed one.
         const QJsonArray mappings = orFail(exportPipeMappingsJson(
             make_filter_type_pipe(0),
-            {info(9, {.parameter = 2}),
-             info(3,
+            {info(3, {.parameter = 2}),
+             info(9,
                   {.portAndChannel = 0x1F, .low = 10, .high = 20, .flags = flags, .parameter = 0})},
             detached));
         QCOMPARE(

@@ -48,7 +48,6 @@ QStringList seen(const PipelineModel &document)
                                 .arg(mapping.high)
                                 .arg(mapping.flags)
                                 .arg(mapping.parameter);
-            mappings.sort();
             pipes += text + mappings.join("");
         }
         rows += pipes.join(" > ");
@@ -349,12 +348,23 @@ void DocumentTest::undoFindsItsMapping()
     const auto pipeAt = [&](int column) { return document.getPipeIdAt(preset.at(0, column)); };
     document.mapParameter(pipeAt(1), 7, mappingOf(0));
     const QStringList one = seen(document);
-    document.mapParameter(pipeAt(1), 8, mappingOf(1));
+    document.mapParameter(pipeAt(1), 7, mappingOf(1)); // The control obeys this one last.
     document.mapParameter(pipeAt(2), 9, mappingOf(1));
     const QStringList all = seen(document);
     document.removePipe(preset.at(0, 1));
     document.removePipe(preset.at(0, 1));
     preset.undo.undo();
+    preset.undo.undo();
+    QCOMPARE(seen(document), all);
+    const MidiMappings::param_info_t first =
+        document.getMappings().mappingsOfPipe(pipeAt(1)).back();
+    document.unmapParameter(7, first.id);
+    preset.undo.undo();
+    QCOMPARE(seen(document), all);
+    MidiMappings::param_info_t changed = first;
+    changed.mapping.high = 100;
+    document.changeMapping(first, changed);
+    QCOMPARE(document.getMappings().mappingsOfPipe(pipeAt(1)).back().mapping.high, 100);
     preset.undo.undo();
     QCOMPARE(seen(document), all);
     preset.undo.undo();
