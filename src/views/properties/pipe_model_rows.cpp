@@ -122,9 +122,13 @@ void PipeModel::refresh()
 {
     if (m_id == 0 || !m_document->getIndexOfPipe(m_id).isValid())
         return;
-    const bool isAnotherPipe = m_document->getPipeById(m_id).kind() != m_record.kind();
-    if (isAnotherPipe || (!m_openEditor && !hasRightRows())) {
-        rebuildRows(isAnotherPipe);
+    const bool isAnotherKind = m_document->getPipeById(m_id).kind() != m_record.kind();
+    if (isAnotherKind) {
+        m_focusParam = -1;
+        m_liveValues.clear();
+    }
+    if (isAnotherKind || (!m_openEditor && !hasRightRows())) {
+        rebuildRows(false);
     } else {
         readLiveValues();
         announceRows();

@@ -162,9 +162,10 @@ void PropertiesPane::layOut()
 
 void PropertiesPane::onPipeShown(bool isAnother)
 {
-    if (isAnother)
+    // The choice of a controller can change the kind of its pipe.
+    if (isAnother || m_model.record().kind() != m_previewedKind)
         replacePreview();
-    else
+    if (!isAnother)
         restoreState(m_stateBefore);
     const QList<QAction *> formerActions = m_actions->actions();
     for (QAction *const action : formerActions)
@@ -218,6 +219,7 @@ void PropertiesPane::resizeEvent(QResizeEvent *event)
 void PropertiesPane::replacePreview()
 {
     removePreview();
+    m_previewedKind = m_model.record().kind();
     m_preview = createPipePreview(m_model.record());
     if (!m_preview)
         return;

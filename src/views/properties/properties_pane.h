@@ -50,6 +50,6 @@ private:
     QToolBar *m_actions;
     QPointer<PipePreview> m_preview;
     QByteArray m_stateBefore; // the last reset of the rows
-    int m_chosenNameWidth = 0;
+    int m_previewedKind = 0, m_chosenNameWidth = 0;
     bool m_isFitting = false, m_isPreviewResized = false;
 };

@@ -107,6 +107,14 @@ void PropertiesPaneTest::keepsItsPlaceWhenRowsChange()
     view.setCurrentIndex(model.indexOfParam(ownValue));
     change(resolution, 0);
     QCOMPARE(currentParam(), resolution);
+
+    // The choice of a controller can change the kind of the pipe.
+    QSignalSpy shown(&model, &PipeModel::pipeShown);
+    pipe_t record = m_document.getPipeById(m_id);
+    record[10] ^= kind::cc ^ kind::ccNrpn;
+    m_document.onPipeChanged(m_id, record);
+    QTRY_COMPARE(shown.size(), 1);
+    QCOMPARE(currentParam(), resolution);
 }
 
 void PropertiesPaneTest::goesToTheParameterThatChangedTheRows()
