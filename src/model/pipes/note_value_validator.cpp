@@ -64,7 +64,7 @@ std::optional<int> NoteValueValidator::parse(const QString &text) const
     if (!shown)
         return {};
     qint64 value = qint64{*shown} - m_note.offset;
-    if (m_note.displayType == NoteValue::PitchClass && value < 0)
+    if (m_note.displayType == NoteValue::PitchClass && value < 0 && *shown >= 0)
         value += 12; // names below the offset belong to the next octave
     if (value < m_note.minimum || value > m_note.maximum)
         return {};

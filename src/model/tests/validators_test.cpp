@@ -100,6 +100,7 @@ void ValidatorsTest::readsNotes_data()
     QTest::newRow("octave out of bounds") << note << "C#10" << -1 << invalid;
     QTest::newRow("numeral") << numeral << "IV" << 3 << acceptable;
     QTest::newRow("no numeral") << numeral << "12" << -1 << intermediate;
+    QTest::newRow("no pitch class") << int(NoteValue::PitchClass) << "-3" << -1 << intermediate;
 }
 
 void ValidatorsTest::readsNotes()
