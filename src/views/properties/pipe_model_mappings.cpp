@@ -47,17 +47,20 @@ Result<> PipeModel::applyLearnedMapping(MidiMappings::param_info_t mapping)
         stopMapping();
         return failed(tr("The preset changed while choosing the mapping. Please start again."));
     }
+    Result<> mapped;
     if (m_mappingIndex.isValid() && inactiveReasonOf(m_mappingIndex).isEmpty()) {
         const IPropertiesItem &row = item(m_mappingIndex);
         mapping.mapping.parameter = static_cast<std::uint8_t>(row.param()->getParamIndex());
         // The row follows the document, and may be gone afterwards.
         if (const MidiMappings::param_info_t *const present = row.mapping())
             m_document->changeMapping(MidiMappings::param_info_t(*present), mapping);
+        else if (m_document->getMappings().isFull())
+            mapped = failed(tr("Out of mappings memory!"));
         else
             m_document->mapParameter(m_id, mapping.slot, mapping.mapping);
     }
     stopMapping();
-    return {};
+    return mapped;
 }
 
 void PipeModel::stopMapping()

@@ -123,10 +123,6 @@ void PipeModel::refresh()
     if (m_id == 0 || !m_document->getIndexOfPipe(m_id).isValid())
         return;
     const bool isAnotherKind = m_document->getPipeById(m_id).kind() != m_record.kind();
-    if (isAnotherKind) {
-        m_focusParam = -1;
-        m_liveValues.clear();
-    }
     if (isAnotherKind || (!m_openEditor && !hasRightRows())) {
         rebuildRows(false);
     } else {
@@ -151,7 +147,7 @@ bool PipeModel::hasRightRows() const
 void PipeModel::rebuildRows(bool isAnotherPipe)
 {
     beginResetModel();
-    if (isAnotherPipe) {
+    if (isAnotherPipe || m_document->getPipeById(m_id).kind() != m_record.kind()) {
         m_focusParam = -1;
         m_liveValues.clear();
     }

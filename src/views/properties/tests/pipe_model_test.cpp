@@ -314,6 +314,10 @@ void PipeModelTest::sameMappingIsThereOnce()
     pipe.model.stopMapping();
     pipe.model.applyLearnedMapping(learnedMapping(message(0, 0xB0, 2)));
     QCOMPARE(pipe.mappings(1).size(), 1);
+
+    pipe.document->setCapacities(MidiPipes::maxSlots, 2); // There is room for this one alone.
+    pipe.model.startMapping(pipe.cell(1, MapColumn), AddMapping);
+    QVERIFY(!pipe.model.applyLearnedMapping(learnedMapping(message(0, 0xB0, 2))));
 }
 
 void PipeModelTest::inactiveParameterKeepsItsMappings()
