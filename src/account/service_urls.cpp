@@ -80,8 +80,9 @@ bool mayCarryCredentials(const QUrl &url)
 
 bool sameOrigin(const QString &candidate, const QString &reference)
 {
-    constexpr int longest = 2000; // Qt needs quadratic time for the name of a host
-    if (candidate.size() > longest)
+    static const QRegularExpression hostEnd("[/?#]");
+    constexpr int longestHost = 2000; // Qt needs quadratic time for its name
+    if (candidate.section(hostEnd, 2, 2).size() > longestHost)
         return false;
     const QUrl url(candidate);
     return shareOrigin(url, QUrl(reference)) && url.userInfo().isEmpty() && !url.hasFragment();

@@ -51,7 +51,7 @@ private slots:
              {"http://a.example", "https://a.example:443", "https://a.example.org",
               "https://user@a.example", "https://a.example/#", ""})
             QVERIFY2(!sameOrigin(url, "https://a.example"), url);
-        QVERIFY(!sameOrigin("https://a.example/" + QString(2000, 'a'), "https://a.example"));
+        QVERIFY(sameOrigin("https://a.example/" + QString(20'000, 'a'), "https://a.example"));
     }
 
     void tellsRefusal_data()
