@@ -10,6 +10,7 @@
 #include <QMainWindow>
 #include <QMenuBar>
 #include <QStatusBar>
+#include <QTimer>
 #include <QToolBar>
 #include <QToolButton>
 
@@ -249,7 +250,8 @@ void AccountUi::cancelSignIn()
         if (m_progressDialog->isModal()) {
             m_progressDialog->setLabelText(tr("Cancelling sign-in…"));
             m_progressDialog->setWindowModality(Qt::NonModal);
-            m_progressDialog->show();
+            // Qt hides it again after a click on its close button.
+            QTimer::singleShot(0, m_progressDialog, &QWidget::show);
         }
     }
     // The warning is no child of the progress dialog, which may go while the warning is shown.

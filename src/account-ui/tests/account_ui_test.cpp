@@ -155,8 +155,8 @@ private slots:
         QCOMPARE(editor->progress()->labelText(), "Waiting for browser sign-in…");
 
         HeldRoute cancel(account.service, "cancel");
-        editor->progress()->findChild<QPushButton *>()->click();
-        QVERIFY(editor->progress()->isVisible());
+        editor->progress()->close();
+        EVENTUALLY(editor->progress()->isVisible());
         QCOMPARE(editor->progress()->labelText(), "Cancelling sign-in…");
         QVERIFY(!QApplication::activeModalWidget());
         editor->progress()->close();
