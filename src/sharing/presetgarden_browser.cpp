@@ -150,6 +150,7 @@ void PresetgardenBrowser::createList()
     m_list->setItemDelegate(m_delegate);
     connect(m_list, &QListView::activated, this, &PresetgardenBrowser::onPatchActivated);
     connect(m_list, &QListView::pressed, this, &PresetgardenBrowser::pressed);
+    connect(m_delegate, &PresetgardenItemDelegate::tagClicked, this, &PresetgardenBrowser::pressed);
     // The search empties the list, which must not happen in the middle of the press.
     connect(m_delegate, &PresetgardenItemDelegate::tagClicked, this,
             &PresetgardenBrowser::searchForTag, Qt::QueuedConnection);
