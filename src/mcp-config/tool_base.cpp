@@ -23,6 +23,7 @@ bool entryMatches(const std::optional<ServerEntry> &found, const ServerEntry &ex
 struct ToolBase::File {
     bool exists;
     std::string byteOrderMark, text;
+    bool operator==(const File &) const = default;
 };
 
 ToolBase::ToolBase(const Client &client, const LaunchSpecs &servers)
@@ -127,6 +128,9 @@ ToolResult ToolBase::prepareChange(const File &file) const
 
 ToolResult ToolBase::write(const File &file, const std::string &text) const
 {
+    // The client saves its own settings there, too.
+    if (readFile() != file)
+        return failure("config file was changed meanwhile; please try again");
     if (!writeWholeFile(configPath(), file.byteOrderMark + text))
         return failure("could not write config file");
     return {};
