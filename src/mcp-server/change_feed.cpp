@@ -16,6 +16,8 @@ constexpr std::chrono::seconds retryPause{1};
 QByteArray resourceFingerprint(const QString &uri)
 {
     QJsonObject content = readResourceContent(uri);
+    if (content.value("editorAvailable") == false) // Why none answers is no news.
+        return {};
     if (uri == statusUri) { // a step of the device's synchronisation alone is no news
         QJsonObject editor = content.value("editor").toObject();
         editor.remove("syncStatus");
