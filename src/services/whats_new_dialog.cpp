@@ -136,8 +136,7 @@ void WhatsNewDialog::offer(Choice choice, const QString &title, const QString &i
     m_info->show();
     m_action->setText(action);
     m_action->show();
-    m_action->setDefault(true);
-    m_close->setText(tr("&Cancel"));
+    m_close->setText(tr("&Cancel")); // Still the default: the dialog opens by itself.
     connect(m_action, &QPushButton::clicked, this, [this, choice] { done(choice); });
 }
 
