@@ -135,7 +135,6 @@ void ToolsTable::setTexts(int row, const ConfiguratorToolEntry &tool)
 QWidget *ToolsTable::addButton(int row, const ConfiguratorToolEntry &tool)
 {
     auto *const button = new QPushButton(tool.isLinked() ? tr("Unlink") : tr("Link"));
-    button->setAutoDefault(false);
     connect(button, &QPushButton::clicked, this, [this, tool] { emit actionClicked(tool); });
     setCellWidget(row, ActionColumn, button);
     return button;

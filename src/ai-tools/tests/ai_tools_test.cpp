@@ -134,7 +134,7 @@ private slots:
         QCOMPARE(user.statusOf("Gemini"), "Not detected");
         QVERIFY(!user.buttonOf("Gemini") && !user.button("btnUnlinkAll").isEnabled());
 
-        user.buttonOf("Cursor")->click();
+        QTest::keyClick(user.buttonOf("Cursor"), Qt::Key_Return);
         QCOMPARE(user.status(), "Linking...");
         QVERIFY(!user.buttonOf("Codex")->isEnabled());
         QVERIFY(!dialog.close());
