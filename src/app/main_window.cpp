@@ -208,7 +208,7 @@ void MainWindow::connectParts()
 
 void MainWindow::connectMonitor()
 {
-    m_panes.showOnlyInFront("eventMonitorWidget");
+    m_monitor->hide(); // until its tab comes to the front
     m_monitorProbe = new MonitorProbe(m_bench, *m_grid, *m_monitor);
     connect(m_monitor, &EventMonitor::focusGained, this,
             [this] { showHelp(HelpTopic::MidiMonitor); });
@@ -216,7 +216,7 @@ void MainWindow::connectMonitor()
 
 void MainWindow::connectSharedPresets()
 {
-    m_panes.showOnlyInFront("presetgardenWidget");
+    m_sharedPresets->browser().hide(); // until its tab comes to the front
     m_panes.keepWidth("pipesWidget");
     SharedPresets::addCommands(m_commands);
     connect(&m_document, &PipelineModel::presetgardenPresetDropped, m_sharedPresets.get(),

@@ -38,31 +38,23 @@ Panes::Panes(QMainWindow &window) : m_window(window)
     window.setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
 }
 
+// To Qt, the content of a pane behind another tab is still visible, and Tab leads to it; only the
+// dock tells better. The content is hidden inside a frame, because a dock whose own widget is
+// hidden loses its size.
 void Panes::add(Qt::DockWidgetArea area, const char *name, const QString &title, QWidget *content)
 {
     auto *const dock = new QDockWidget(title, &m_window);
     dock->setObjectName(name);
-    dock->setWidget(content);
-    m_window.addDockWidget(area, dock);
-}
-
-// To Qt, the content of a pane behind another tab is still visible; only the dock tells better. The
-// content is hidden inside a frame, because a dock whose own widget is hidden loses its size.
-void Panes::showOnlyInFront(const char *name)
-{
-    QDockWidget &dock = *pane(name);
-    QWidget *const content = dock.widget();
-    auto *const frame = new QWidget;
+    auto *const frame = new QWidget(dock);
     auto *const layout = new QVBoxLayout(frame);
     layout->setContentsMargins({});
     layout->addWidget(content);
-    dock.setWidget(frame);
-    content->hide();
-    QObject::connect(&dock, &QDockWidget::visibilityChanged, content,
-                     [this, content](bool visible) {
-                         if (!m_window.isMinimized())
-                             content->setVisible(visible);
-                     });
+    dock->setWidget(frame);
+    m_window.addDockWidget(area, dock);
+    QObject::connect(dock, &QDockWidget::visibilityChanged, content, [this, content](bool visible) {
+        if (!m_window.isMinimized())
+            content->setVisible(visible);
+    });
 }
 
 void Panes::keepWidth(const char *name)

@@ -13,8 +13,6 @@ public:
 
     void add(Qt::DockWidgetArea area, const char *name, const QString &title, QWidget *content);
     QDockWidget *pane(const char *name) const { return m_window.findChild<QDockWidget *>(name); }
-    // The content is visible only while the pane's tab is in front.
-    void showOnlyInFront(const char *name);
     // A tab in the same place may need more room. The pane comes back with the width that it had.
     // Call it for one pane only.
     void keepWidth(const char *name);

@@ -15,6 +15,7 @@
 #include "views/properties/property_roles.h"
 
 #include <QDialogButtonBox>
+#include <QDockWidget>
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMenuBar>
@@ -96,6 +97,7 @@ private slots:
     void savesTheValueThatIsBeingTyped();
     void keepsAnEntryOpenWhileAMenuHasTheKeys();
     void keepsTheDescriptionThatIsBeingTyped();
+    void tabLeavesOutHiddenPanes();
     void forgetsEventsOfPipesThatGo();
     void remembersSettings();
 
@@ -360,6 +362,21 @@ void MainWindowTest::keepsTheDescriptionThatIsBeingTyped()
     window.newDocument();
     QVERIFY(edit->toPlainText().isEmpty());
     QVERIFY(!window.isWindowModified());
+}
+
+// An Enter in the pane of pipes would add one.
+void MainWindowTest::tabLeavesOutHiddenPanes()
+{
+    MainWindow window;
+    window.show();
+    QVERIFY(QTest::qWaitForWindowActive(&window));
+    window.findChild<QDockWidget *>("presetgardenWidget")->raise();
+    QApplication::processEvents();
+    for (int i = 0; i < 40; ++i) {
+        QTest::keyClick(window.focusWidget(), Qt::Key_Tab);
+        QVERIFY(
+            !window.findChild<QDockWidget *>("pipesWidget")->isAncestorOf(window.focusWidget()));
+    }
 }
 
 void MainWindowTest::forgetsEventsOfPipesThatGo()
