@@ -149,6 +149,7 @@ void PropertiesPane::layOut()
     heading->addWidget(m_sign);
     heading->addWidget(m_name, 1);
     heading->addWidget(m_actions);
+    m_actions->hide();
     m_heading->hide();
 
     m_splitter->setChildrenCollapsible(false);
@@ -167,19 +168,32 @@ void PropertiesPane::onPipeShown(bool isAnother)
         replacePreview();
     if (!isAnother)
         restoreState(m_stateBefore);
+    showActions(m_model.actions());
+    m_heading->setVisible(m_model.pipeIndex() != 0);
+    onPipeChanged();
+}
+
+// The button of an action that has just run keeps the focus.
+void PropertiesPane::showActions(const QStringList &labels)
+{
+    if (labels == m_actionLabels)
+        return;
+    m_actionLabels = labels;
     const QList<QAction *> formerActions = m_actions->actions();
     for (QAction *const action : formerActions)
         action->deleteLater(); // It may be the one that runs.
     m_actions->clear();
-    const QStringList actions = m_model.actions();
-    for (const QString &label : actions)
-        m_actions->addAction(label, &m_model, [this, label] {
+    QWidget *lastTabStop = m_view;
+    for (const QString &label : labels) {
+        QAction *const action = m_actions->addAction(label, &m_model, [this, label] {
             finishEditing();
             m_model.runAction(label);
         });
-    m_actions->setVisible(!actions.isEmpty());
-    m_heading->setVisible(m_model.pipeIndex() != 0);
-    onPipeChanged();
+        QWidget *const button = m_actions->widgetForAction(action);
+        button->setFocusPolicy(Qt::TabFocus);
+        setTabOrder(std::exchange(lastTabStop, button), button);
+    }
+    m_actions->setVisible(!labels.isEmpty());
 }
 
 // A parameter can change the sign and the name of its pipe, and the names of other parameters.

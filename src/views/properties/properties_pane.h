@@ -37,6 +37,7 @@ protected:
 private:
     void layOut();
     void onPipeShown(bool isAnother);
+    void showActions(const QStringList &labels);
     void onPipeChanged();
     void fitNames();
     void replacePreview();
@@ -48,6 +49,7 @@ private:
     QWidget *m_heading;
     QLabel *m_sign, *m_name;
     QToolBar *m_actions;
+    QStringList m_actionLabels;
     QPointer<PipePreview> m_preview;
     QByteArray m_stateBefore; // the last reset of the rows
     int m_previewedKind = 0, m_chosenNameWidth = 0;

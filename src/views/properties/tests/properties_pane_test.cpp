@@ -161,7 +161,10 @@ void PropertiesPaneTest::actionsEditThePipe()
     QCOMPARE(actions.size(), 3);
     const int steps = m_undo.index();
     const pipe_t before = m_document.getPipeById(m_id);
-    actions.first()->trigger();
+    QVERIFY(QTest::qWaitForWindowActive(m_pane.get()));
+    m_pane->view().setFocus();
+    QTest::keyClick(&m_pane->view(), Qt::Key_Tab);
+    QTest::keyClick(m_pane->focusWidget(), Qt::Key_Space);
     QVERIFY(m_document.getPipeById(m_id) != before);
     QCOMPARE(m_undo.index(), steps + 1);
     m_undo.undo();
