@@ -94,8 +94,11 @@ void ZentrixSync::markPreset()
     setModified(m_mark.content() != PresetMark::Content::OfSlot);
     // The mark must not get into the comments of a preset that is loaded right now.
     const int commentsSize = annotationsByteSize(downloadAnnotations(activePreset));
+    const bool isModified = m_device.modified;
     if (m_mark.isThere())
         m_mark.followComments(commentsSize);
+    if (m_mark.isHeld() && readValue(BoxComValue::Modified))
+        setModified(isModified);
 }
 
 bool ZentrixSync::playsUnsavedPreset() const
@@ -110,6 +113,9 @@ void ZentrixSync::playOn(bool isModified)
         m_mark.keep();
     else
         m_mark.nameActiveSlot(PresetMark::Content::OfSlot);
+    // The device may count that as an edit. Without a mark, only this value tells of a load.
+    if (m_mark.isHeld())
+        readValue(BoxComValue::Modified);
     setModified(isModified);
 }
 

@@ -332,7 +332,8 @@ Result<> Workbench::deviceStore(int slot)
     if (!isStored || !m_sync.saveExtendedInfo(m_document.getDescription(), device.deviceName,
                                               device.usbIdOverride, device.devicePortNames))
         return failed(tr("The preset couldn't be stored!"));
-    if (slot == active)
+    // The device may count the names and the mark as changes.
+    if ((slot == active || isAsInActive) && m_sync.requestValue(BoxComValue::Modified))
         m_sync.setModified(false);
     m_origin.slot = slot;
     if (!hasFile() && canStoreAll())

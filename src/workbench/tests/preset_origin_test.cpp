@@ -19,6 +19,7 @@ private slots:
     void knowsWhichSlotWasStoredAtTheDevice();
     void knowsPresetLoadedAfterStoreAtTheDevice();
     void noticesStoreAtTheDevice();
+    void noticesALoadBeforeASave();
     void knowsPresetStoredAtTheDeviceAfterRestart();
     void namesNoOtherSlotAfterLostLink();
 };
@@ -261,6 +262,21 @@ void PresetOriginTest::knowsPresetLoadedAfterStoreAtTheDevice()
             QCOMPARE(at.document.getDescription(), "Bass");
             QVERIFY(!at.bench.sync().device().modified);
         }
+    }
+}
+
+void PresetOriginTest::noticesALoadBeforeASave()
+{
+    for (const quint8 minor : {16, 15}) { // The older firmware keeps no mark.
+        Bench at;
+        at.zentrix.device.with([minor](SimulatedMemory &memory) {
+            memory.firmware = {1, minor, 9};
+        });
+        QVERIFY(at.takeOver());
+        at.document.toggleBypass(at.document.index(0, 1));
+        at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); });
+        at.bench.markSaved("song.zxp");
+        QVERIFY(at.bench.sync().noticesPresetSwitch());
     }
 }
 
