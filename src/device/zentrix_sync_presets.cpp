@@ -254,12 +254,13 @@ ZentrixSync::Upload ZentrixSync::writePreset(const PresetContent &preset, int sl
 
 ZentrixSync::Upload ZentrixSync::writePipes(const HeapPipes &preset, int slot)
 {
-    // The first of these requests empties all places for pipes.
-    const std::vector clearing{request::writePipe(0, {}), request::clearMappings()};
+    // By the first of these requests, a device empties all places for pipes, or place 0 alone.
+    const std::vector clearing{request::writePipe(0, {}), request::clearPipes(),
+                               request::clearMappings()};
     // Without a mark, the value Modified tells of a load, which clears it.
-    const bool isWritten = writeValue(BoxComValue::BatchState, batch_state::writing) &&
-                           m_mark.write(slot, clearing) && writeValue(BoxComValue::Modified, 1) &&
-                           PresetWriter(*this, preset).write();
+    const bool isWritten = writeValue(BoxComValue::Modified, 1) &&
+                           writeValue(BoxComValue::BatchState, batch_state::writing) &&
+                           m_mark.write(slot, clearing) && PresetWriter(*this, preset).write();
     if (!writeValue(BoxComValue::BatchState, batch_state::idle))
         return failed<int>(EndNotWritten);
     if (!isWritten)
