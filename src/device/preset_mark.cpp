@@ -219,11 +219,12 @@ QByteArray PresetMark::readCopy(int slot)
 {
     if (!m_sync.hasCapability(ISync::Comments))
         return {};
-    const ZentrixSync::PresetContextResetter context(m_sync, slot);
-    // The device may refuse to read an empty preset.
+    // The device may refuse to turn to an empty slot, or to read it.
     const State state = std::exchange(m_state, State::Missing);
-    const QByteArray copy = read();
+    const bool isChosen = ask(request::writeValue(BoxComValue::PresetContext, slot)).has_value();
+    const QByteArray copy = isChosen ? read() : QByteArray();
     m_state = state;
+    m_sync.writeValue(BoxComValue::PresetContext, activePreset);
     return copy;
 }
 

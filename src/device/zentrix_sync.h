@@ -225,6 +225,7 @@ private:
     bool readMicrotunings();
     bool releaseHolds();
     bool playWholePreset(bool isPart);
+    bool playSlot(int slot);
     bool greetBootloader();
 
     std::optional<QByteArray> readPresetBytes(int preset, int maximum, BoxComValue block,

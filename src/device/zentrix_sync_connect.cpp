@@ -137,15 +137,17 @@ bool ZentrixSync::releaseHolds()
 {
     return writeValue(BoxComValue::NamesBatch, 0, longWait) &&
            writeValue(BoxComValue::PresetContext, activePreset) &&
-           writeValue(BoxComValue::MidiControlBlock, 0);
+           (transact(request::writeValue(BoxComValue::MidiControlBlock, 0), usualWait,
+                     Manner::MayBeRefused) ||
+            isLinkOpen()); // Old firmware may not know it.
 }
 
 // A lost link may have left a part of a preset, which must not pass for what the slot holds.
 bool ZentrixSync::playWholePreset(bool isPart)
 {
     isPart = isPart || m_device.presetError != 0 || (m_mark.isOfPart() && !m_mark.isAsStored());
-    if (isPart && (!transact(request::loadPreset(m_device.currentPreset)) ||
-                   !readDeviceValues(DeviceValue::InApplication)))
+    if (isPart &&
+        (!playSlot(m_device.currentPreset) || !readDeviceValues(DeviceValue::InApplication)))
         return false;
     if (m_device.presetError == 0)
         return isLinkOpen(); // The search for a mark may have gone unanswered.

@@ -64,10 +64,19 @@ bool ZentrixSync::triggerButton()
 
 bool ZentrixSync::loadDevice(int slot)
 {
-    if (!isConnected() || !transact(request::loadPreset(slot)))
+    if (!isConnected() || !playSlot(slot))
         return false;
     m_mark.followLoad();
     return true;
+}
+
+// A device may refuse to load an empty slot.
+bool ZentrixSync::playSlot(int slot)
+{
+    const auto load = transact(request::loadPreset(slot), usualWait, Manner::MayBeRefused);
+    if (load || !isLinkOpen() || holdsPreset(slot))
+        return load.has_value();
+    return writePreset(PresetContent(), slot) && writeValue(BoxComValue::Modified, 0);
 }
 
 bool ZentrixSync::saveDevice(int slot, bool isEmpty)
