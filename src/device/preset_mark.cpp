@@ -42,8 +42,9 @@ bool PresetMark::write(int slot, const std::vector<BoxComMessage> &clearing)
     for (int i = 0; i < attempts && m_state != State::Lost; ++i) {
         m_state = State::Missing;
         m_bytes = anyNumber() + head(clearing.empty() ? wholeSign : partSign, slot) + anyNumber();
-        if (send(0, m_bytes) && m_sync.transactAll(clearing, ZentrixSync::usualWait) &&
-            read() == m_bytes) {
+        // Firmware may empty what is behind a piece: then an edit could not renew a part of it.
+        if (send(0, m_bytes) && send(headOffset, m_bytes.mid(headOffset, 1)) &&
+            m_sync.transactAll(clearing, ZentrixSync::usualWait) && read() == m_bytes) {
             m_state = State::Held;
             return true;
         }
@@ -169,11 +170,14 @@ void PresetMark::followComments(int blockSize)
     }
 }
 
-void PresetMark::checkCopy(int slot)
+void PresetMark::followStore(int slot)
 {
     const QByteArray copy = readCopy(slot);
+    const bool isKept = copy.isEmpty() || copy == m_bytes;
     m_latestStore = {slot, copy};
-    if (isHeld() && !copy.isEmpty() && copy != m_bytes)
+    if (slot == m_sync.device().currentPreset)
+        nameActiveSlot(Content::OfSlot);
+    if (isHeld() && !isKept)
         distrust();
 }
 
@@ -185,6 +189,16 @@ bool PresetMark::isOfPart()
     const QByteArray found = read();
     return isMark(found) && (isInEdit(found) || m_sync.readValue(BoxComValue::CurrentPreset) !=
                                                     static_cast<quint8>(found[slotOffset]));
+}
+
+void PresetMark::distrust()
+{
+    const Content content = m_content;
+    if (m_state == State::Held && isThere() &&
+        (content == Content::EditedKept || content == Content::ForeignKept))
+        nameActiveSlot(content == Content::EditedKept ? Content::Edited : Content::Foreign);
+    m_content = content;
+    m_state = State::Lost;
 }
 
 bool PresetMark::isAsStored()

@@ -37,7 +37,9 @@ public:
         m_state = State::Missing;
         m_mayBeStored = false;
     }
-    void followLoad() { m_mayBeStored = false; } // that the editor has asked for
+    // What the editor has asked for
+    void followLoad() { m_mayBeStored = false; }
+    void followStore(int slot);
     // A new mark. Requests that empty the preset go with it, for they may take it away. Then the
     // preset counts as a part until endEdit().
     bool write(int slot, const std::vector<BoxComMessage> &clearing = {});
@@ -53,11 +55,10 @@ public:
     bool hasGone();                     // also when the device does not answer
     void makeRoom(int blockSize);       // for comments, right before they reach its place
     void followComments(int blockSize); // that the editor has just written, or read
-    void checkCopy(int slot);           // that the device has just stored
     bool isOfPart();                    // or of a preset for another slot than the active one
     bool isAsStored();                  // in the active slot, as after a load
     void forget();
-    void distrust() { m_state = State::Lost; }
+    void distrust(); // An old mark must not tell the next session of what it no longer follows.
     // At the device, in another slot than the active one, since the editor took the preset over or
     // stored it
     bool wasStoredElsewhere();

@@ -68,7 +68,8 @@ std::optional<quint32> ZentrixSync::findChanges()
     m_pingTimer.start(pingInterval);
     if (changedPipes->isEmpty())
         return 0;
-    return m_status == Status::InStep ? resyncPipes(*changedPipes) : PipesChanged;
+    // While slots are restored, the device doesn't play the open preset.
+    return m_status == Status::InStep && !isBusy() ? resyncPipes(*changedPipes) : PipesChanged;
 }
 
 std::optional<QByteArray> ZentrixSync::readChangedPipes()

@@ -288,11 +288,12 @@ bool ZentrixSync::storePreset(const PresetContent &preset, int slot)
             return false;
         // The device may have loaded a preset right before, and stored that one.
         isStored = m_mark.isHeld() ? !noticesPresetSwitch() : findChanges() != PresetChanged;
+        // Nobody loads the active slot each time: the firmware keeps no mark when it stores.
+        if (!isStored && i > 0 && m_device.currentPreset == active)
+            m_mark.distrust();
     }
     if (isStored)
-        m_mark.checkCopy(slot);
-    if (isStored && slot == m_device.currentPreset)
-        m_mark.nameActiveSlot(PresetMark::Content::OfSlot);
+        m_mark.followStore(slot);
     // Somebody has chosen another preset at the device meanwhile.
     if (m_device.currentPreset != active && loadDevice(m_device.currentPreset))
         reportOtherPreset();

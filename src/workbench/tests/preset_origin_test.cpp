@@ -144,6 +144,14 @@ void PresetOriginTest::offersToSaveWhatWouldBeLost_data()
         at.bench.markSaved("song.zxp");
         restart(at);
     });
+    row("stored without the mark, before a restart", nothing, [=](Bench &at) {
+        at.zentrix.device.interfere([](SimulatedMemory &memory, const BoxComMessage &) {
+            memory.stored(1).comments.replace(PresetMark::place, 12, QByteArray(12, '\0'));
+        });
+        edit(at);
+        QVERIFY(at.bench.deviceStore(1));
+        restart(at);
+    });
     row("new before a restart", nothing, [=](Bench &at) {
         at.bench.installDocument(PresetContent(), {});
         QVERIFY(at.bench.uploadDocument());
