@@ -32,6 +32,13 @@ const Json &member(const Json &object, const char *name)
 
 template <std::integral Number> bool read(const Json &value, Number &number)
 {
+    if (value.is_double()) { // such as 12.0 or 1e3
+        using Limits = std::numeric_limits<Number>;
+        constexpr double highest = std::min<double>(Limits::max(), 1LL << 53);
+        const double real = value.as_double();
+        number = static_cast<Number>(std::clamp<double>(real, Limits::min(), highest));
+        return number == real;
+    }
     if (!value.is<Number>())
         return false;
     number = value.as<Number>();

@@ -144,6 +144,7 @@ private slots:
         QTest::newRow("unpacks without end") << list(QByteArray(17 << 20, ' ') + "[]") << -1;
         QTest::newRow("redirect to no port") << redirect("https://a:99999999999999/") << -1;
         QTest::newRow("id as text") << pageWith(R"("id": 1)", R"("id": "1")") << -4;
+        QTest::newRow("whole id with a point") << pageWith(R"("id": 1)", R"("id": 1.0)") << 0;
         QTest::newRow("id with a fraction") << pageWith(R"("id": 1)", R"("id": 1.5)") << -4;
         QTest::newRow("id too large") << pageWith(R"("id": 1)", R"("id": 2147483648)") << -4;
         QTest::newRow("number for a text") << pageWith(R"("T")", "99999999999999999999999") << -4;
