@@ -35,7 +35,7 @@ Address addressOf(const QByteArray &url)
     while (end < url.size() && !QByteArray("/?#").contains(url.at(end)))
         ++end;
     const QByteArray target = url.mid(end).split('#').first();
-    return {url.left(end),
+    return {url.left(end).toLower(), // certificates are compared letter by letter
             (target.startsWith('/') ? "" : "/") + target.toPercentEncoding("%!$&'()*+,/:;=?@[]")};
 }
 
