@@ -134,6 +134,7 @@ private slots:
     void endsNotesForAnotherPreset();
     void followsTheKnobsOfTheDevice();
     void keepsTheNumberTypedForAName();
+    void sendsAlsoTheValueThatIsShown();
     void tappedTempoIsUnsaved();
     void nudgeEndsWithItsButton_data();
     void nudgeEndsWithItsButton();
@@ -253,6 +254,25 @@ void DeviceInWindowTest::keepsTheNumberTypedForAName()
     QTest::keyClick(editor, Qt::Key_Return);
     QTRY_VERIFY(!editor);
     QCOMPARE(studio.window.workbench().sync().fetchPipeParam(id, cc_param::firstValue), 100u);
+}
+
+// A slot shows 0 also when the device has sent nothing yet.
+void DeviceInWindowTest::sendsAlsoTheValueThatIsShown()
+{
+    constexpr ParamIndex slot = cc_bank_param::firstValue;
+    Studio studio;
+    studio.window.show();
+    QVERIFY(QTest::qWaitForWindowActive(&studio.window));
+    studio.window.deviceConnect();
+    const pipe_id_t id = studio.add(*pipeFromTypeName("CC Table"), 0, 1);
+    for (const char *const typed : {"", "0"}) {
+        studio.properties().edit(studio.valueCell(slot));
+        const QPointer<QWidget> editor = studio.properties().indexWidget(studio.valueCell(slot));
+        QTest::keyClicks(editor, typed);
+        QTest::keyClick(editor, Qt::Key_Tab);
+        QTRY_VERIFY(!editor);
+        QCOMPARE(studio.hasSent(request::writePipeParam(id, slot, 0)), *typed != 0);
+    }
 }
 
 void DeviceInWindowTest::tappedTempoIsUnsaved()

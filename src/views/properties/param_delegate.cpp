@@ -132,6 +132,10 @@ void ParamDelegate::setModelData(QWidget *editor, QAbstractItemModel *model,
                                  const QModelIndex &index) const
 {
     const bool isRevert = m_commitRole == RevertEditRole;
+    // Before editedValue() reads the text, which can replace it.
+    const QLineEdit *const line = lineEditOf(*editor);
+    if (m_commitRole == Qt::EditRole && line && line->isModified() && line->hasAcceptableInput())
+        this->model().noteEntry();
     const QVariant value = isRevert ? editor->property(originalValue) : editedValue(*editor);
     if (!value.isValid())
         return;

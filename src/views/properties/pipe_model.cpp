@@ -125,7 +125,7 @@ bool PipeModel::setData(const QModelIndex &index, const QVariant &value, int rol
         ParamUpdate update = param.getParamUpdate(m_record, value);
         update.live = true;
         const bool isShown = canBeTakenBack(update, m_record) && applyParamUpdate(update, index);
-        m_hasPreview |= isShown;
+        m_isEntered |= isShown;
         return isShown;
     }
     case RevertEditRole:
@@ -167,7 +167,7 @@ ParamUpdate PipeModel::finalUpdate(const IParam &param, const QVariant &value) c
 // only open. The device alone knows what a live value was before.
 ParamUpdate PipeModel::revertingUpdate(const IParam &param, const QVariant &before) const
 {
-    if (!m_hasPreview)
+    if (!m_isEntered)
         return {};
     const ParamIndex index = param.getParamIndex();
     const std::uint32_t stored = pipe_get_param(m_editBase.value_or(m_record), index);

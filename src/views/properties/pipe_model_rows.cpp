@@ -230,7 +230,7 @@ void PipeModel::announceRows(Column from)
 void PipeModel::setOpenEditor(const QObject *editor)
 {
     m_openEditor = editor;
-    m_hasPreview = false;
+    m_isEntered = false;
     connect(editor, &QObject::destroyed, &m_refreshTimer, qOverload<>(&QTimer::start),
             Qt::UniqueConnection);
 }

@@ -430,13 +430,17 @@ void ParamDelegateTest::undoesInThePresetUnlessSomethingWasTyped()
 
 void ParamDelegateTest::leavesAloneWhatAControllerTurns_data()
 {
+    QTest::addColumn<QString>("typed");
     QTest::addColumn<bool>("isCancelled");
-    QTest::newRow("left") << false;
-    QTest::newRow("cancelled") << true;
+    QTest::addColumn<int>("repetitions");
+    QTest::newRow("left") << "" << false << 9;
+    QTest::newRow("cancelled") << "4" << true << 9;
+    QTest::newRow("unless the first value is typed") << "4" << false << 4;
 }
 
 void ParamDelegateTest::leavesAloneWhatAControllerTurns()
 {
+    QFETCH(QString, typed);
     QFETCH(bool, isCancelled);
     show("Delay");
     const QPointer<QWidget> editor = open(3);
@@ -444,12 +448,13 @@ void ParamDelegateTest::leavesAloneWhatAControllerTurns()
                                                          {3, 9}
     });
     takeOverTyping();
+    QTest::keyClicks(editor, typed);
     if (isCancelled)
         QTest::keyClick(editor, Qt::Key_Escape);
     else
         m_view->setFocus();
     QTRY_VERIFY(!editor);
-    QCOMPARE(stored(3), 9);
+    QTEST(stored(3), "repetitions");
     QCOMPARE(m_undo->count(), 0);
 }
 
