@@ -67,6 +67,18 @@ void SetPipeParameterCommand::undo()
         m_document.replaceRecord(m_cell, whole);
 }
 
+void SelectParameterCommand::giveRecord(pipe_t record)
+{
+    const pipe_t present = m_document.table().getPipeAt(m_cell);
+    for (ParamIndex param = 0; param < paramCount; ++param) {
+        const std::uint32_t unchanged = pipe_get_param(m_before, param);
+        const std::uint32_t value = pipe_get_param(present, param);
+        if (pipe_get_param(m_after, param) == unchanged && value != unchanged)
+            pipe_set_param(record, param, value);
+    }
+    m_document.replaceRecord(m_cell, record);
+}
+
 void ReplacePresetCommand::replace(const PresetContent &present, const PresetContent &wanted)
 {
     PresetContent preset = wanted;

@@ -97,7 +97,8 @@ std::vector<ParamUpdate::Change> changesBack(const pipe_t &before, const pipe_t 
                                              const pipe_t &present,
                                              const std::vector<ParamUpdate::Change> &edited);
 
-// Gives a pipe another record, as the parameter browser does.
+// Gives a pipe another record, as the parameter browser does. Parameters that are the same in both
+// records keep what mapped controllers have made of them since.
 class SelectParameterCommand : public QUndoCommand
 {
 public:
@@ -106,10 +107,12 @@ public:
         : m_document(document), m_cell(cell), m_before(before), m_after(after)
     {}
 
-    void redo() override { m_document.replaceRecord(m_cell, m_after); }
-    void undo() override { m_document.replaceRecord(m_cell, m_before); }
+    void redo() override { giveRecord(m_after); }
+    void undo() override { giveRecord(m_before); }
 
 private:
+    void giveRecord(pipe_t record);
+
     PipelineModel &m_document;
     const Cell m_cell;
     const pipe_t m_before, m_after;

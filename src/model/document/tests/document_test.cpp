@@ -1,5 +1,6 @@
 #include "model/document/pipeline_model.h"
 
+#include "engine/kind_params.h"
 #include "engine/midi_pipeline.h"
 #include "engine/pipe_kind.h"
 #include "model/document/undo_commands.h"
@@ -81,6 +82,20 @@ PresetContent savedAndOpened(const PipelineModel &document)
     return readPreset(file).value();
 }
 
+QJsonObject rpnBinding()
+{
+    return {
+        {"type",               "RPN"},
+        {"msb",                3    },
+        {"lsb",                4    },
+        {"update_on",          "any"},
+        {"product_id",         7    },
+        {"zentrix_resolution", 2    },
+        {"zentrix_min",        0    },
+        {"zentrix_max",        100  }
+    };
+}
+
 struct OpenPreset {
     OpenPreset() = default;
     explicit OpenPreset(const PresetContent &preset) { document.load(preset); }
@@ -151,6 +166,7 @@ private slots:
     void undoRestoresHiddenBits();
     void undoFindsItsMapping();
     void undoFindsItsPipe();
+    void chosenParameterKeepsWhatControlsTurn();
     void undoOfAPatchFindsItsPipes();
     void keepsTheMappingsOfItsNewForm_data();
     void keepsTheMappingsOfItsNewForm();
@@ -383,23 +399,36 @@ void DocumentTest::undoFindsItsPipe()
     preset.addRow({"Input", "CC", "Transpose", "Output"});
     PipelineModel &document = preset.document;
     const QStringList before = seen(document);
-    const QJsonObject binding{
-        {"type",               "RPN"},
-        {"msb",                3    },
-        {"lsb",                4    },
-        {"update_on",          "any"},
-        {"product_id",         7    },
-        {"zentrix_resolution", 2    },
-        {"zentrix_min",        0    },
-        {"zentrix_max",        100  }
-    };
-    QVERIFY(document.selectParameter(document.getPipeIdAt(preset.at(0, 1)), binding));
+    QVERIFY(document.selectParameter(document.getPipeIdAt(preset.at(0, 1)), rpnBinding()));
     QCOMPARE(preset.row(0), QString("Input, CC RPN, Transpose, Output"));
     document.removePipe(preset.at(0, 1));
     document.removePipe(preset.at(0, 1));
     for (int i = 0; i < 3; ++i)
         preset.undo.undo();
     QCOMPARE(seen(document), before);
+}
+
+// A mapped control turns the channel before undo, and again before redo.
+void DocumentTest::chosenParameterKeepsWhatControlsTurn()
+{
+    OpenPreset preset;
+    preset.addRow({"Input", "CC"});
+    const pipe_id_t id = preset.document.getPipeIdAt(preset.at(0, 1));
+    const auto turnChannel = [&](std::uint32_t channel) {
+        preset.document.modifyPipeLive(id, ParamUpdate(cc_param::channel, channel).changes);
+    };
+    const auto channel = [&] {
+        return pipe_get_param(preset.document.getPipeById(id), cc_param::channel);
+    };
+    QVERIFY(preset.document.selectParameter(id, rpnBinding()));
+    turnChannel(15);
+    preset.undo.undo();
+    QCOMPARE(preset.row(0), QString("Input, CC"));
+    QCOMPARE(channel(), 15u);
+    turnChannel(7);
+    preset.undo.redo();
+    QCOMPARE(preset.row(0), QString("Input, CC RPN"));
+    QCOMPARE(channel(), 7u);
 }
 
 void DocumentTest::keepsTheMappingsOfItsNewForm_data()
