@@ -5,6 +5,8 @@
 #include "engine/pipe_kind.h"
 #include "engine/virtual_routing.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int noList = -1;
@@ -158,6 +160,23 @@ void PipeGraph::updateRouting(pipe_id_t id, pipe_t record)
     m_pipes->setPipe(id, record);
 }
 
+void PipeGraph::sortList(int list, const std::vector<pipe_id_t> &order)
+{
+    const auto place = [&order](pipe_id_t id) { return std::ranges::find(order, id); };
+    std::vector<pipe_id_t> pipes;
+    std::ranges::copy(m_pipes->portList(list), std::back_inserter(pipes));
+    for (auto first = pipes.begin(); first != pipes.end(); ++first) {
+        for (auto later = first; later != pipes.end(); ++later) {
+            if (place(*first) != order.end() && place(*later) < place(*first))
+                std::iter_swap(first, later);
+        }
+    }
+    pipe_id_t previous = 0;
+    for (const pipe_id_t id : pipes)
+        linkInList(list, std::exchange(previous, id), id);
+    linkInList(list, previous, 0);
+}
+
 pipe_id_t PipeGraph::previousPipe(pipe_id_t id) const
 {
     for (int other = 1; id != 0 && other < m_pipes->capacity(); ++other) {
@@ -286,13 +305,12 @@ void PipeGraph::emptySlot(pipe_id_t id)
 
 void PipeGraph::linkInList(int list, pipe_id_t previous, pipe_id_t next)
 {
-    if (previous == 0) {
-        m_pipes->setPortHead(list, next);
-        return;
-    }
     pipe_t record = m_pipes->pipe(previous);
     pipe_set_list_next(record, next);
-    m_pipes->setPipe(previous, record);
+    if (previous == 0 && m_pipes->getPortHead(list) != next)
+        m_pipes->setPortHead(list, next);
+    else if (previous != 0 && m_pipes->pipe(previous) != record)
+        m_pipes->setPipe(previous, record);
 }
 
 void PipeGraph::linkInChain(pipe_id_t previous, pipe_id_t next)

@@ -38,6 +38,8 @@ public:
     void setParams(pipe_id_t id, const std::vector<std::pair<ParamIndex, std::uint32_t>> &changes);
     // Stores a changed record. The pipe keeps its place and its links, whatever the record says.
     void updateRouting(pipe_id_t id, pipe_t record);
+    // Those pipes of a port list that are in `order` get that order. The others keep their places.
+    void sortList(int list, const std::vector<pipe_id_t> &order);
 
     pipe_id_t previousPipe(pipe_id_t id) const; // of the same chain; 0: none
     pipe_id_t generatorOf(pipe_id_t id) const;  // the head of the pipe's chain; 0: none

@@ -93,6 +93,8 @@ private slots:
     void keepsTurnedPorts_data();
     void keepsTurnedPorts();
     void keepsTurnedValuesApart();
+    void keepsOrderOfRows_data();
+    void keepsOrderOfRows();
     void followsAnyPatch();
 };
 
@@ -383,6 +385,38 @@ void PlayingDeviceTest::keepsTurnedValuesApart()
     at.undo.undo();
     QCOMPARE(int(pipe_get_param(at.document.table().getPipeAt({0, 1}), 1)), 0);
     QCOMPARE(int(pipe_get_param(at.document.table().getPipeAt({1, 1}), 1)), 7);
+}
+
+// A Program Change needs the bank that another row has chosen before.
+void PlayingDeviceTest::keepsOrderOfRows_data()
+{
+    QTest::addColumn<Edit>("edit");
+    const auto undone = [](const Edit &edit) {
+        return Edit([edit](ApiBench &at) {
+            edit(at);
+            at.undo.undo();
+        });
+    };
+    QTest::newRow("row removed, and back")
+        << undone([](ApiBench &at) { at.document.removePipe(at.document.index(1, 0)); });
+    QTest::newRow("row to another port, and back") << undone([](ApiBench &at) {
+        const pipe_id_t input = at.document.getPipeIdAt(at.document.index(1, 0));
+        at.document.setPipeParameter(input, at.document.getPipeById(input), io_param::port, 3);
+    });
+}
+
+void PlayingDeviceTest::keepsOrderOfRows()
+{
+    QFETCH(const Edit, edit);
+    Stage at({"Input > Transpose > Output", "Input > Output"});
+    at.document.setPipeParameter(2, at.document.getPipeById(2), 1, 12);
+    at.document.movePipe(at.document.index(0, 0), at.document.index(1, 0));
+    QVERIFY(at.connect());
+    const QString key = "on 60, off 60", played = "on 60, on 72, off 60, off 72";
+    QCOMPARE(at.play(key), played);
+    edit(at);
+    QCOMPARE(at.play(key), played);
+    QCOMPARE(at.difference(), "");
 }
 
 void PlayingDeviceTest::followsAnyPatch()

@@ -274,6 +274,26 @@ void PipelineModel::restoreBrokenCells(const std::vector<Cell> &cells)
     emit dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1), {PipeStateRole});
 }
 
+PipelineModel::PortLists PipelineModel::portLists() const
+{
+    PortLists lists;
+    for (int list = 0; list < MidiPipes::listCount; ++list) {
+        for (const pipe_id_t id : m_store.portList(list))
+            lists[list].push_back(m_table.findPipe(id));
+    }
+    return lists;
+}
+
+void PipelineModel::restorePortOrder(const PortLists &lists)
+{
+    for (int list = 0; list < MidiPipes::listCount; ++list) {
+        std::vector<pipe_id_t> order;
+        for (const Cell cell : lists[list])
+            order.push_back(m_table.getPipeIdAt(cell));
+        PipeGraph(m_store).sortList(list, order);
+    }
+}
+
 void PipelineModel::putPipe(Cell cell, const StoredPipe &pipe)
 {
     if (freePipeSlots() <= 0)

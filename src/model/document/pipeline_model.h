@@ -221,7 +221,11 @@ public:
     void replaceRecord(Cell cell, const pipe_t &record);
     std::vector<Cell> brokenCells() const;
     void restoreBrokenCells(const std::vector<Cell> &cells); // see broken_pipes.h
-    void putPipe(Cell cell, const StoredPipe &pipe);         // column 0: a pipeline of its own
+    // The pipes of each port list, in the order in which they get events.
+    using PortLists = std::array<std::vector<Cell>, MidiPipes::listCount>;
+    PortLists portLists() const;
+    void restorePortOrder(const PortLists &lists);
+    void putPipe(Cell cell, const StoredPipe &pipe); // column 0: a pipeline of its own
     StoredPipe takePipe(Cell cell);
     void movePipeCell(Cell from, Cell to);
     void moveRow(int from, int to);

@@ -8,13 +8,14 @@
 // pipes by their cells, not by their ids: a pipe that undo brings back can get another id.
 
 // Opens an edit: one more version, one update of the pipe store. Being undone last, it also puts
-// back which pipes were broken.
+// back which pipes were broken, and in which order they get events.
 class BeginStepCommand : public QUndoCommand
 {
 public:
     BeginStepCommand(PipelineModel &document, Cell cell, bool selects)
         : m_document(document), m_before(document.getVersion()), m_after(document.nextVersion()),
-          m_cell(cell), m_selects(selects), m_broken(document.brokenCells())
+          m_cell(cell), m_selects(selects), m_broken(document.brokenCells()),
+          m_lists(document.portLists())
     {}
 
     void redo() override
@@ -25,6 +26,7 @@ public:
     void undo() override
     {
         m_document.restoreBrokenCells(m_broken);
+        m_document.restorePortOrder(m_lists);
         m_document.endUpdate(m_cell);
         m_document.setVersion(m_before);
         if (m_selects)
@@ -37,6 +39,7 @@ private:
     const Cell m_cell;
     const bool m_selects;
     const std::vector<Cell> m_broken;
+    const PipelineModel::PortLists m_lists;
 };
 
 // Closes the edit that a BeginStepCommand opened. Undo runs backwards, so there the two swap roles.

@@ -8,7 +8,8 @@ using namespace property;
 namespace {
 
 // A cancelled edit only sets its parameter to the old number. That does not bring back what else a
-// preview cleared, such as the upper bits of a controller number while it stands for a channel.
+// preview cleared, such as the upper bits of a controller number while it stands for a channel, or
+// the place of an Input among those of its port.
 bool canBeTakenBack(const ParamUpdate &preview, const pipe_t &record)
 {
     pipe_t pipe = record;
@@ -16,7 +17,7 @@ bool canBeTakenBack(const ParamUpdate &preview, const pipe_t &record)
         pipe_set_param(pipe, param, value);
         pipe_set_param(pipe, param, pipe_get_param(record, param));
     }
-    return pipe == record;
+    return pipe == record && record.kind() != kind::input;
 }
 
 // The value as its editor shows it, and gives it back when nobody touches it.

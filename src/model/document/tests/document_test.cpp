@@ -59,6 +59,18 @@ QStringList seen(const PipelineModel &document)
     return rows;
 }
 
+// Also the order in which pipes get events, which files do not keep.
+QStringList heard(const PipelineModel &document)
+{
+    QStringList all = seen(document);
+    for (const std::vector<Cell> &list : document.portLists()) {
+        all += "";
+        for (const Cell cell : list)
+            all.last() += QString("%1/%2 ").arg(cell.row).arg(cell.column);
+    }
+    return all;
+}
+
 // In step, and keeps the comments that the document tells it.
 struct Device final : DummySync {
     bool isSynced() const override { return true; }
@@ -735,24 +747,24 @@ void DocumentTest::undoesAnyEdits()
         tester.emplace(&document, QAbstractItemModelTester::FailureReportingMode::QtTest);
     RandomEdits edits(document, seed);
     std::vector<std::pair<int, QStringList>> states{
-        {0, seen(document)}
+        {0, heard(document)}
     };
     for (int edit = 0; edit < 150; ++edit) {
         edits.makeOne();
         QVERIFY2(preset.isSound(), qPrintable(QString::number(edit)));
         QCOMPARE(preset.sync.comments, document.getAnnotations());
         if (preset.undo.index() != states.back().first)
-            states.emplace_back(preset.undo.index(), seen(document));
+            states.emplace_back(preset.undo.index(), heard(document));
     }
     QVERIFY(states.size() > 30);
     for (int i = static_cast<int>(states.size()) - 1; i >= 0; --i) {
         preset.undo.setIndex(states[i].first);
-        QCOMPARE(seen(document), states[i].second);
+        QCOMPARE(heard(document), states[i].second);
         QCOMPARE(preset.sync.comments, document.getAnnotations());
     }
     for (const auto &[index, state] : states) {
         preset.undo.setIndex(index);
-        QCOMPARE(seen(document), state);
+        QCOMPARE(heard(document), state);
     }
 
     QCOMPARE(seen(OpenPreset(savedAndOpened(document)).document), seen(document));

@@ -374,6 +374,8 @@ void ParamDelegateTest::valueThatChangesMoreHasNoPreviews_data()
                                          << "Degree Count";
     QTest::newRow("whole table") << "Scale Remap"
                                  << "Preset";
+    QTest::newRow("place among the inputs of a port") << "Input"
+                                                      << "Source";
 }
 
 // Escape could not bring back what a preview had changed beside the value.
