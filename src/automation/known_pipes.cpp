@@ -193,6 +193,21 @@ std::vector<Row> findPipes(const RowsPatch &patch)
     return rows;
 }
 
+// Pipelines that get the same events go on to play them in the same order. `numbers` are those of
+// the patched pipes in the document.
+void keepOrder(MidiPipes &patched, const MidiPipes &document, const PipeNumbers &numbers)
+{
+    for (int list = 0; list < MidiPipes::listCount; ++list) {
+        std::vector<pipe_id_t> order;
+        for (const pipe_id_t id : document.portList(list)) {
+            const auto number = std::ranges::find(numbers, id);
+            if (number != numbers.end())
+                order.push_back(static_cast<pipe_id_t>(number - numbers.begin()));
+        }
+        PipeGraph(patched).sortList(list, order);
+    }
+}
+
 } // namespace
 
 PresetContent withKnownPipes(PresetContent patched, const PipelineModel &document,
@@ -223,6 +238,7 @@ PresetContent withKnownPipes(PresetContent patched, const PipelineModel &documen
     }
     breakable.insert(breakable.end(), broken.begin(), broken.end());
     breakLoopsAt(pipes, breakable);
+    keepOrder(pipes, document.getPipes(), numbers);
     keepNumbers(pipes, document.content().store, numbers);
     return patched;
 }

@@ -403,6 +403,8 @@ void PlayingDeviceTest::keepsOrderOfRows_data()
         const pipe_id_t input = at.document.getPipeIdAt(at.document.index(1, 0));
         at.document.setPipeParameter(input, at.document.getPipeById(input), io_param::port, 3);
     });
+    QTest::newRow("other row patched")
+        << patch("{'op': 'add', 'path': '/rows/0/pipes/1', 'value': {'type': 'CC Remap'}}");
 }
 
 void PlayingDeviceTest::keepsOrderOfRows()
