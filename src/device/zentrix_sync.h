@@ -224,6 +224,7 @@ private:
     bool clearLeftovers();
     bool readMicrotunings();
     bool releaseHolds();
+    bool holdControls(bool isHeld); // back from changing pipes; false: the link has ended
     bool playWholePreset(bool isPart);
     bool playSlot(int slot);
     bool greetBootloader();

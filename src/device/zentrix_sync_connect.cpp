@@ -136,10 +136,16 @@ bool ZentrixSync::clearLeftovers()
 bool ZentrixSync::releaseHolds()
 {
     return writeValue(BoxComValue::NamesBatch, 0, longWait) &&
-           writeValue(BoxComValue::PresetContext, activePreset) &&
-           (transact(request::writeValue(BoxComValue::MidiControlBlock, 0), usualWait,
-                     Manner::MayBeRefused) ||
-            isLinkOpen()); // Old firmware may not know it.
+           writeValue(BoxComValue::PresetContext, activePreset) && holdControls(false);
+}
+
+// Old firmware may not know how.
+bool ZentrixSync::holdControls(bool isHeld)
+{
+    const auto request = request::writeValue(BoxComValue::MidiControlBlock, isHeld);
+    if (transact(request, usualWait, Manner::MayBeRefused))
+        m_device.keepValue(BoxComValue::MidiControlBlock, isHeld);
+    return isLinkOpen();
 }
 
 // A lost link may have left a part of a preset, which must not pass for what the slot holds.

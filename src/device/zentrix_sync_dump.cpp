@@ -1,4 +1,4 @@
-#include "device/zentrix_sync_scopes.h"
+#include "device/zentrix_sync.h"
 
 #include <QScopedValueRollback>
 
@@ -123,8 +123,7 @@ int ZentrixSync::importDump(std::set<int> &failedPresets, std::set<int> &failedM
 
 std::set<int> ZentrixSync::restorePresets(const ZentrixDump &dump)
 {
-    // No MIDI may change the pipes of a preset before it is stored.
-    const ScopedValue midiControlBlock(*this, BoxComValue::MidiControlBlock, 1);
+    holdControls(true); // No MIDI may change the pipes of a preset before it is stored.
     std::set<int> failures;
     for (const int slot : restoringOrder(m_device.presetCount, dump.settings.lastStoredPreset)) {
         if (!restorePreset(dump, slot))
@@ -134,6 +133,7 @@ std::set<int> ZentrixSync::restorePresets(const ZentrixDump &dump)
     const int active = m_device.currentPreset;
     if (loadDevice(active) && m_mark.isOfPart() && !restorePreset(dump, active))
         failures.insert(active);
+    holdControls(false);
     return failures;
 }
 

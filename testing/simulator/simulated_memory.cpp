@@ -15,6 +15,7 @@ struct NewValue {
 };
 constexpr NewValue newValues[] = {
     {V::FormatRevision,      {1, 11, 5} },
+    {V::MidiControlBlock,    {1, 11, 5} },
     {V::Flags0,              {1, 11, 11}},
     {V::LastStoredPreset,    {1, 11, 11}},
     {V::StoredPresetMask,    {1, 11, 12}},

@@ -461,6 +461,7 @@ void DeviceDumpTest::knowsOldFirmware()
     const DeviceSettings settings = zentrix.sync.deviceSettings();
     QCOMPARE(settings.flags0, flags);
     QCOMPARE(settings.usbVendorId, flags == 0 ? defaultUsbVendorId : 0);
+    QCOMPARE(Restored(zentrix, transposingDump(0)).mask, 0);
 }
 
 QTEST_MAIN(DeviceDumpTest)
