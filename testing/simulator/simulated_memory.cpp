@@ -222,6 +222,8 @@ bool SimulatedMemory::knows(const BoxComMessage &request) const
     const auto [id] = request.read<V>();
     if (mode == BoxComMode::Bootloader)
         return std::ranges::count(bootloaderValues, id) > 0;
+    if (habits.batchesOnlyRecords && values[V::BatchState] == batch_state::writing)
+        return id == V::BatchState;
     if (id == V::ProbedPipes && request.opcode == Opcode::WriteBytes)
         return firmware >= firstWithProbeBytes;
     if (id == V::DevicePortNames && request.opcode == Opcode::WriteBlock)

@@ -29,6 +29,18 @@ struct SimulatedMicrotuning {
     std::vector<float> cents() const;
 };
 
+// What a real device may do otherwise than the simulated one
+struct SimulatedHabits {
+    bool refusesEmptySlots = false;  // to load them, and to read any but the one stored last
+    bool countsTextsAsEdits = false; // in the value Modified
+    bool clearsPlace0Alone = false;  // when that is written, rather than all places for pipes
+    bool batchesOnlyRecords = false; // Nothing else is read or written until all are there.
+    // What is behind the comments in their block gets lost
+    bool storesCommentsAlone = false; // in the slot that the preset is stored in
+    bool keepsCommentsAlone = false;  // there, and in what the device plays
+    bool emptiesBehindPieces = false; // whenever a piece before it is written
+};
+
 // What a simulated Zentrix remembers, and how it answers requests from that. Tests may read and
 // change all of it. What it answers: simulated_memory_reads.cpp, simulated_memory_writes.cpp
 class SimulatedMemory final : public BoxComResponder::IDevice
@@ -55,6 +67,7 @@ public:
 
     QByteArray serial = "ZX-0000001";
     version_info_t firmware{1, 16, 9};
+    SimulatedHabits habits;
     BoxComMode mode = BoxComMode::Application;
     // What it just keeps, by its id.
     QMap<BoxComValue, quint32> values;

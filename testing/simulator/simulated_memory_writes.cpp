@@ -1,6 +1,7 @@
 #include "testing/simulator/simulated_memory.h"
 
 #include "engine/pipe_graph.h"
+#include "model/preset/annotations.h"
 
 #include <QtEndian>
 
@@ -31,6 +32,12 @@ void overwrite(QByteArray &bytes, int offset, const QByteArray &data)
     if (bytes.size() < offset + data.size())
         bytes.resize(offset + data.size());
     bytes.replace(offset, data.size(), data);
+}
+
+void emptyBehindComments(SimulatedPreset &preset)
+{
+    const QByteArray block = encodeAnnotations(decodeAnnotations(preset.comments).comments);
+    preset.comments = block.leftJustified(annotationBlockCapacity, '\0');
 }
 
 } // namespace
@@ -67,7 +74,7 @@ bool SimulatedMemory::writePreset(const BoxComMessage &request)
     switch (request.opcode) {
     case Opcode::WritePipe: {
         const auto [slot, record] = request.read<pipe_id_t, pipe_t>();
-        if (slot == 0)
+        if (slot == 0 && !habits.clearsPlace0Alone)
             preset.MidiPipes::clear();
         else
             preset.setPipe(slot, record);
@@ -124,6 +131,9 @@ void SimulatedMemory::writeParam(pipe_id_t pipe, ParamIndex param, quint32 value
 
 bool SimulatedMemory::setValue(BoxComValue id, quint32 value)
 {
+    if (id == V::PresetContext && habits.refusesEmptySlots && value < m_stored.size() &&
+        !isStored(static_cast<int>(value)) && value != values[V::LastStoredPreset])
+        return false;
     if (id == V::PendingMicrotuning)
         setPendingMicrotuning(value);
     else if (id == V::NamesBatch)
@@ -174,10 +184,13 @@ bool SimulatedMemory::setBlock(BoxComValue id, int index, const QByteArray &data
     const bool isOfPort = id == V::PresetPortNames || id == V::DevicePortNames;
     if (isOfPort && index >= namedPortCount)
         return false;
+    const int rest = habits.emptiesBehindPieces ? annotationBlockCapacity - index : 0;
+    if (habits.countsTextsAsEdits && (id == V::PresetPortNames || id == V::Comments))
+        values[V::Modified] = 1;
     if (id == V::PresetPortNames)
         live().portNames[index] = data;
     else if (id == V::Comments && index + data.size() <= live().comments.size())
-        overwrite(live().comments, index, data);
+        overwrite(live().comments, index, data.leftJustified(rest, '\0'));
     else if (id == V::MicrotuningDescription)
         overwrite(m_microtuning.description, index, data);
     else if (id == V::PresetName && m_names)
@@ -202,12 +215,18 @@ bool SimulatedMemory::runCommand(quint16 command, quint32 argument)
         return false;
     const int slot = static_cast<int>(argument);
     if (command == Load) {
+        if (habits.refusesEmptySlots && !isStored(slot))
+            return false;
         load(slot);
         return true;
     }
+    if (habits.keepsCommentsAlone)
+        emptyBehindComments(live());
     const QByteArray name = stored(slot).name;
     m_stored[slot] = std::make_unique<SimulatedPreset>(live());
     stored(slot).name = name;
+    if (habits.storesCommentsAlone)
+        emptyBehindComments(stored(slot));
     values[V::LastStoredPreset] = argument;
     values[V::Modified] = 0;
     return true;

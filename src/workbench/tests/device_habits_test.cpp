@@ -1,0 +1,85 @@
+#include "testing/persian_desktop.h"
+#include "workbench/tests/bench.h"
+
+#include <QtTest>
+
+Q_DECLARE_METATYPE(SimulatedHabits)
+
+class DeviceHabitsTest : public QObject
+{
+    Q_OBJECT
+
+private slots:
+    void keepsWorkOfADay_data();
+    void keepsWorkOfADay();
+};
+
+void DeviceHabitsTest::keepsWorkOfADay_data()
+{
+    QTest::addColumn<SimulatedHabits>("habits");
+    const auto row = [](const char *name, const SimulatedHabits &habits) {
+        QTest::newRow(name) << habits;
+    };
+    row("none", {});
+    row("refuses empty slots", {.refusesEmptySlots = true});
+    row("counts texts as edits", {.countsTextsAsEdits = true});
+    row("clears place 0 alone", {.clearsPlace0Alone = true});
+    row("stores comments alone", {.storesCommentsAlone = true});
+    row("keeps comments alone", {.keepsCommentsAlone = true});
+    row("empties behind pieces", {.emptiesBehindPieces = true});
+    row("batches only records", {.batchesOnlyRecords = true});
+    row("all", {true, true, true, true, true, true, true});
+}
+
+// The slots 1 and 3 get presets; the others stay empty.
+void DeviceHabitsTest::keepsWorkOfADay()
+{
+    QFETCH(const SimulatedHabits, habits);
+    Bench at;
+    SimulatedDevice &device = at.zentrix.device;
+    ZentrixSync &sync = at.bench.sync();
+    device.with([&habits](SimulatedMemory &memory) {
+        memory.load(5);
+        memory.habits = habits;
+    });
+    const auto restart = [&at] {
+        at.bench.leaveDevice();
+        at.bench.installDocument(PresetContent(), {});
+        return at.takeOver();
+    };
+    const auto isUntouched = [&] {
+        const auto [inSlot, inFile] = at.bench.connectConfirmations(EditorAction::NewPreset);
+        return at.bench.isInStep() && !inSlot && !inFile && at.difference().isEmpty() &&
+               sync.requestValue(BoxComValue::Modified) && !sync.device().modified;
+    };
+    QVERIFY(at.takeOver() && isUntouched());
+    QVERIFY(at.bench.deviceLoad(1) && isUntouched());
+    QVERIFY(at.document.addComment({}, "Second verse", true));
+    QVERIFY(at.bench.deviceStore(1) && isUntouched() && restart());
+    at.document.toggleBypass(at.document.index(0, 1));
+    at.document.setDescription("Solo");
+    at.bench.markSaved("solo.zxp");
+    QVERIFY(at.bench.deviceStore(3));
+    at.document.toggleBypass(at.document.index(0, 1));
+    QVERIFY(restart() && at.bench.connectConfirmations(EditorAction::NewPreset).onDevice);
+    QVERIFY(at.bench.deviceLoad(3) && isUntouched());
+    device.with([](SimulatedMemory &memory) { memory.load(5); });
+    QVERIFY(restart() && isUntouched());
+
+    std::set<int> failedPresets, failedMicrotunings;
+    QCOMPARE(sync.importDump(failedPresets, failedMicrotunings, sync.exportDump()), 0);
+    QVERIFY(at.bench.reloadActiveSlot());
+    QVERIFY(sync.requestValue(BoxComValue::StoredPresetMask));
+    QCOMPARE(sync.storedPresetMask(), 0b1010u);
+    device.with([](SimulatedMemory &memory) {
+        for (const auto &[slot, name] : {std::pair(1, "Lead"), std::pair(3, "Solo")}) {
+            const SimulatedPreset &preset = memory.stored(slot);
+            QCOMPARE(preset.store.usedCount(), 4);
+            QCOMPARE(preset.name, name);
+            QCOMPARE(decodeAnnotations(preset.comments).comments.values(), {"Second verse"});
+        }
+    });
+}
+
+QTEST_MAIN(DeviceHabitsTest)
+#include "device_habits_test.moc"
