@@ -76,7 +76,11 @@ bool ZentrixSync::playSlot(int slot)
     const auto load = transact(request::loadPreset(slot), usualWait, Manner::MayBeRefused);
     if (load || !isLinkOpen() || holdsPreset(slot))
         return load.has_value();
-    return writePreset(PresetContent(), slot) && writeValue(BoxComValue::Modified, 0);
+    if (!writePreset(PresetContent(), slot))
+        return false;
+    if (slot == m_device.currentPreset)
+        m_mark.nameActiveSlot(PresetMark::Content::OfSlot);
+    return writeValue(BoxComValue::Modified, 0);
 }
 
 bool ZentrixSync::saveDevice(int slot, bool isEmpty)

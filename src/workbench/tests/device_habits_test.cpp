@@ -68,7 +68,7 @@ void DeviceHabitsTest::keepsWorkOfADay()
 
     std::set<int> failedPresets, failedMicrotunings;
     QCOMPARE(sync.importDump(failedPresets, failedMicrotunings, sync.exportDump()), 0);
-    QVERIFY(at.bench.reloadActiveSlot());
+    QVERIFY(at.bench.reloadActiveSlot() && isUntouched());
     QVERIFY(sync.requestValue(BoxComValue::StoredPresetMask));
     QCOMPARE(sync.storedPresetMask(), 0b1010u);
     device.with([](SimulatedMemory &memory) {
