@@ -59,9 +59,9 @@ public:
     bool isAsStored();                  // in the active slot, as after a load
     void forget();
     void distrust(); // An old mark must not tell the next session of what it no longer follows.
-    // At the device, in another slot than the active one, since the editor took the preset over or
-    // stored it
-    bool wasStoredElsewhere();
+    // At the device, since the editor took the preset over or stored it
+    bool wasStoredElsewhere(); // than in the active slot
+    bool wasStoredIn(int slot);
 
 private:
     enum class State { Held, Missing, Lost };

@@ -41,12 +41,23 @@ void Workbench::undo()
 {
     const MidiControlBlock block(m_sync);
     m_undoStack.undo();
+    if (m_undoStack.isClean() && isStoredStepReplaced())
+        markModified();
 }
 
 void Workbench::redo()
 {
     const MidiControlBlock block(m_sync);
     m_undoStack.redo();
+    if (m_undoStack.isClean() && isStoredStepReplaced())
+        markModified();
+}
+
+// The step that was stored is no longer in its slot when somebody has stored another one there at
+// the device since.
+bool Workbench::isStoredStepReplaced()
+{
+    return !hasFile() && isInStep() && m_origin.slot && m_sync.wasStoredIn(*m_origin.slot);
 }
 
 bool Workbench::hasRoomFor(const PresetContent &preset) const

@@ -131,6 +131,7 @@ private:
     Result<PresetContent> readActivePreset();
     void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);
     void markUnmodified();
+    bool isStoredStepReplaced();
     void finishDownloadedDocument(); // The document holds what the device plays.
     void finishTakeOver();
     void releaseAllProbeSlots(); // All but the monitor's also stop watching.

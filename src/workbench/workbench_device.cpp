@@ -159,6 +159,8 @@ void Workbench::disconnectDevice()
 {
     if (!isModified()) // What the device has not stored it goes on playing.
         m_documentVersion = m_document.getVersion();
+    else if (isStoredStepReplaced()) // Nobody can tell after an undo.
+        m_undoStack.resetClean();
     m_sync.disconnectPorts();
     releaseAllProbeSlots();
     m_currentDevice = {};

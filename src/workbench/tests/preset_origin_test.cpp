@@ -112,6 +112,33 @@ void PresetOriginTest::offersToSaveWhatWouldBeLost_data()
     const QString onDeviceOnly = "sf - - - sf sf sf f";
     row("untouched", nothing, [](Bench &) {});
     row("edited", "sf sf f s sf sf sf f", edit);
+    const auto storeAtDevice = [=](Bench &at, int slot) {
+        edit(at);
+        at.zentrix.device.with(
+            [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
+    };
+    row("stored at the device, and undone", "sf sf f s sf sf sf f", [=](Bench &at) {
+        storeAtDevice(at, 1);
+        at.bench.undo();
+    });
+    row("replaced in another slot, and undone", "sf sf f s sf sf sf f", [=](Bench &at) {
+        QVERIFY(at.bench.deviceStore(7));
+        storeAtDevice(at, 7);
+        at.bench.undo();
+    });
+    row("stored at the device, left, and undone", inWindowOnly, [=](Bench &at) {
+        storeAtDevice(at, 1);
+        at.bench.leaveDevice();
+        at.bench.undo();
+    });
+    row("new after a store at the device", nothing, [=](Bench &at) {
+        storeAtDevice(at, 1);
+        at.bench.installDocument(PresetContent(), {});
+        QVERIFY(at.bench.uploadDocument());
+        addRows(at.document, {"Input > Output"});
+        at.undo.setIndex(1);
+        at.bench.undo();
+    });
     row("stored in another slot", nothing, [=](Bench &at) {
         edit(at);
         QVERIFY(at.bench.deviceStore(7));
