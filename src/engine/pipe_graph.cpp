@@ -162,18 +162,22 @@ void PipeGraph::updateRouting(pipe_id_t id, pipe_t record)
 
 void PipeGraph::sortList(int list, const std::vector<pipe_id_t> &order)
 {
-    const auto place = [&order](pipe_id_t id) { return std::ranges::find(order, id); };
-    std::vector<pipe_id_t> pipes;
+    std::array<int, MidiPipes::maxSlots> places{}; // in the order, from 1; 0: not in it
+    int place = 0;
+    for (const pipe_id_t id : order)
+        places[id] = ++place;
+    std::vector<pipe_id_t> pipes, sorted;
     std::ranges::copy(m_pipes->portList(list), std::back_inserter(pipes));
-    for (auto first = pipes.begin(); first != pipes.end(); ++first) {
-        for (auto later = first; later != pipes.end(); ++later) {
-            if (place(*first) != order.end() && place(*later) < place(*first))
-                std::iter_swap(first, later);
-        }
-    }
+    std::ranges::copy_if(pipes, std::back_inserter(sorted),
+                         [&places](pipe_id_t id) { return places[id] != 0; });
+    std::ranges::sort(sorted, {}, [&places](pipe_id_t id) { return places[id]; });
+
+    auto next = sorted.begin();
     pipe_id_t previous = 0;
-    for (const pipe_id_t id : pipes)
+    for (const pipe_id_t present : pipes) {
+        const pipe_id_t id = places[present] != 0 ? *next++ : present;
         linkInList(list, std::exchange(previous, id), id);
+    }
     linkInList(list, previous, 0);
 }
 

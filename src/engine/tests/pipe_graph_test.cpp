@@ -200,6 +200,8 @@ private slots:
     void givesPipesTheFormOfTheirPlace_data();
     void givesPipesTheFormOfTheirPlace();
     void listsTimedPipesBehindGenerators();
+    void sortsSomeOfAList_data();
+    void sortsSomeOfAList();
     void marksWhatWouldCloseALoop();
     void movesGenerators_data();
     void movesGenerators();
@@ -267,6 +269,28 @@ void PipeGraphTest::listsTimedPipesBehindGenerators()
     const pipe_id_t delay = graph.insertPipe(oldClock, make_pipe(kind::delay, {}));
     const pipe_id_t newClock = graph.insertPipe(0, make_pipe(kind::clock, {}));
     QCOMPARE(ids(pipes.portList(MidiPipes::portlessList)), (Ids{newClock, oldClock, delay}));
+}
+
+void PipeGraphTest::sortsSomeOfAList_data()
+{
+    QTest::addColumn<std::vector<pipe_id_t>>("order");
+    QTest::addColumn<Ids>("after"); // 5, 4, 3, 2, 1 before
+    using Order = std::vector<pipe_id_t>;
+    QTest::newRow("all") << Order{2, 1, 5, 3, 4} << Ids{2, 1, 5, 3, 4};
+    QTest::newRow("others keep their places") << Order{1, 3, 5} << Ids{1, 4, 3, 2, 5};
+    QTest::newRow("pipes that are not there") << Order{1, 0, 9, 2} << Ids{5, 4, 3, 1, 2};
+    QTest::newRow("none") << Order{} << Ids{5, 4, 3, 2, 1};
+}
+
+void PipeGraphTest::sortsSomeOfAList()
+{
+    QFETCH(const std::vector<pipe_id_t>, order);
+    MidiPipes pipes;
+    PipeGraph graph(pipes);
+    for (int i = 0; i < 5; ++i)
+        graph.insertPipe(0, make_input_pipe(3));
+    graph.sortList(3, order);
+    QTEST(ids(pipes.portList(3)), "after");
 }
 
 void PipeGraphTest::marksWhatWouldCloseALoop()
