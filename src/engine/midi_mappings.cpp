@@ -93,18 +93,18 @@ std::uint16_t MidiMappings::insertMapping(pipe_id_t pipe, int slot, ParamMapping
     record.pipe = pipe;
     record.link = {};
 
-    std::uint16_t last = 0;
+    std::uint16_t previous = 0;
     for (const std::uint16_t id : chain(slot)) {
         if (m_records[id].isSameMapping(record))
             return id;
         if (id == next)
-            record.setNext(next);
+            record.setNext(next); // The list is searched on for an equal mapping.
         if (record.next() == 0)
-            last = id;
+            previous = id;
     }
     const auto added = static_cast<std::uint16_t>(free - m_records.begin());
     beginEdit();
-    link(slot, last, added);
+    link(slot, previous, added);
     setRecord(added, record);
     endEdit();
     return added;

@@ -45,6 +45,7 @@ class MidiMappingsTest : public QObject
 private slots:
     void packsRecords();
     void findsMappingsOfAPipe();
+    void insertsBeforeTheNextMapping();
     void refusesWhatDoesNotFit();
     void takesNoRecordAsBusy();
     void keepsListsThroughRandomEdits();
@@ -86,6 +87,23 @@ void MidiMappingsTest::findsMappingsOfAPipe()
     QCOMPARE(found, (Ids{2, 9, 5}));
     QVERIFY(mappings.hasMappingsForPipe(7));
     QVERIFY(!mappings.hasMappingsForPipe(0));
+}
+
+// Another pipe has mapping 2.
+void MidiMappingsTest::insertsBeforeTheNextMapping()
+{
+    MidiMappings mappings(10);
+    Mirror mirror(10);
+    mappings.setListener(&mirror);
+    constexpr int slot = 20, elsewhere = 9;
+    for (const pipe_id_t pipe : {7, 8, 7})
+        mappings.insertMapping(pipe, slot, {.parameter = mappings.countMappings() > 0});
+    QCOMPARE(mappings.insertMapping(7, slot, {.parameter = 2}, 3), 4);
+    QCOMPARE(mappings.insertMapping(7, slot, {.parameter = 3}, 1), 5);
+    QCOMPARE(mappings.insertMapping(7, slot, {.parameter = 4}, elsewhere), 6);
+    QCOMPARE(mappings.insertMapping(7, slot, {.parameter = 4}, 1), 6); // There, behind the next.
+    QCOMPARE(ids(mappings.chain(slot)), (Ids{5, 1, 2, 4, 3, 6}));
+    QCOMPARE(ids(mirror.chain(slot)), ids(mappings.chain(slot)));
 }
 
 void MidiMappingsTest::refusesWhatDoesNotFit()
