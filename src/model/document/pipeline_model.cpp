@@ -276,10 +276,17 @@ void PipelineModel::restoreBrokenCells(const std::vector<Cell> &cells)
 
 PipelineModel::PortLists PipelineModel::portLists() const
 {
+    // Each edit asks for them: one pass over the grid, in place of a search for each pipe.
+    std::array<Cell, MidiPipes::maxSlots> cells;
+    for (int row = 0; row < m_table.getRowCount(); ++row) {
+        int column = 0;
+        for (const pipe_id_t id : m_store.MidiPipes::chain(m_table.rows()[row].firstPipe))
+            cells[id] = {row, column++};
+    }
     PortLists lists;
     for (int list = 0; list < MidiPipes::listCount; ++list) {
         for (const pipe_id_t id : m_store.portList(list))
-            lists[list].push_back(m_table.findPipe(id));
+            lists[list].push_back(cells[id]);
     }
     return lists;
 }
