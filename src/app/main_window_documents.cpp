@@ -74,7 +74,7 @@ void MainWindow::replaceDocument(const PresetContent &preset, const QString &pat
 
 void MainWindow::appendDocument()
 {
-    PresetInserter(m_document, m_questions, this).insertPresetFromFile(-1);
+    PresetInserter(m_document, m_questions, this).insertPresetFromFile({});
 }
 
 void MainWindow::importPortNames(PortNameSet set)

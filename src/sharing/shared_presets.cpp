@@ -98,11 +98,12 @@ void SharedPresets::insertWhenPossible(const ChosenPreset &preset, bool wasPossi
         QTimer::singleShot(interval, &*m_choices,
                            [this, preset, isPossible] { insertWhenPossible(preset, isPossible); });
     } else if (m_window.isVisible()) { // else it is closed for good
-        insertSharedPreset(*preset.download, preset.row.row(), preset.source);
+        insertSharedPreset(*preset.download, preset.row, preset.source);
     }
 }
 
-void SharedPresets::insertSharedPreset(const PresetDownload &download, int row, Source source)
+void SharedPresets::insertSharedPreset(const PresetDownload &download,
+                                       const QPersistentModelIndex &row, Source source)
 {
     if (download.code < 0)
         return showError(&m_window,

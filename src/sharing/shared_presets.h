@@ -40,7 +40,8 @@ private:
     };
 
     void insertWhenPossible(const ChosenPreset &preset, bool wasPossible = false);
-    void insertSharedPreset(const PresetDownload &download, int row, Source source);
+    void insertSharedPreset(const PresetDownload &download, const QPersistentModelIndex &row,
+                            Source source);
 
     QWidget &m_window;
     const PresetInserter m_inserter;

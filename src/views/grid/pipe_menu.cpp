@@ -128,20 +128,20 @@ void PipeMenu::triggerPipeMenuEntry(Cell cell, int action) const
         m_document.toggleBypass(index);
         break;
     case InsertFile:
-        m_inserter.insertPresetFromFile(cell.row);
+        m_inserter.insertPresetFromFile(index);
         break;
     case ChangePort:
         askChangePortOfAll(index);
         break;
     case InsertCurrentPreset:
-        m_inserter.insertContent(tr("Current Preset"), cell.row, m_document.content());
+        m_inserter.insertContent(tr("Current Preset"), index, m_document.content());
         break;
     case AddComment:
         requestAddComment(m_document, cell.row, m_parent);
         break;
     default:
         if (action >= InsertFirstStoredPreset && action < AddComment)
-            m_inserter.insertStoredPreset(cell.row, action - InsertFirstStoredPreset);
+            m_inserter.insertStoredPreset(index, action - InsertFirstStoredPreset);
     }
 }
 

@@ -8,20 +8,20 @@
 
 using enum InsertResult;
 
-InsertResult PresetInserter::insertPresetFromFile(int row) const
+InsertResult PresetInserter::insertPresetFromFile(const QPersistentModelIndex &row) const
 {
-    const QPersistentModelIndex place = m_document.index(row, 0); // An AI client may move the row.
     const QString path = m_provider.askFileName();
     if (path.isEmpty())
         return NothingLoaded;
     const Result<QByteArray> file = readChosenFile(path);
     if (!file)
         showError(m_parent, file.error());
-    return file ? insertPresetFrom(QFileInfo(path).completeBaseName(), place.row(), *file)
-                : NothingLoaded;
+    return file ? insertPresetFrom(QFileInfo(path).completeBaseName(), row, *file) : NothingLoaded;
 }
 
-InsertResult PresetInserter::insertPresetFrom(const QString &title, int row, const QByteArray &file,
+InsertResult PresetInserter::insertPresetFrom(const QString &title,
+                                              const QPersistentModelIndex &row,
+                                              const QByteArray &file,
                                               const Description &description) const
 {
     const std::optional<PresetContent> preset =
@@ -30,7 +30,7 @@ InsertResult PresetInserter::insertPresetFrom(const QString &title, int row, con
 }
 
 // A failed download has no message here: the lost link has its own.
-InsertResult PresetInserter::insertStoredPreset(int row, int slot) const
+InsertResult PresetInserter::insertStoredPreset(const QPersistentModelIndex &row, int slot) const
 {
     ISync &device = m_document.getSync();
     if (!(device.storedPresetMask() >> slot & 1))
@@ -48,19 +48,18 @@ InsertResult PresetInserter::insertStoredPreset(int row, int slot) const
     return insertContent(tr("Preset %1").arg(slot + 1), row, preset);
 }
 
-InsertResult PresetInserter::insertContent(const QString &title, int row,
+InsertResult PresetInserter::insertContent(const QString &title, const QPersistentModelIndex &row,
                                            const PresetContent &preset,
                                            const Description &description) const
 {
-    const bool atEnd = row < 0 || row >= m_document.table().getRowCount();
-    const QPersistentModelIndex target = atEnd ? QModelIndex() : m_document.index(row, 0);
+    const bool atEnd = !row.isValid() || row.row() >= m_document.table().getRowCount();
     const MidiMappings &mappings = m_document.getMappings();
     const std::shared_ptr<PipelineModel> chosen = m_provider.loadForInsertion(
         {atEnd, title, m_document.freePipeSlots(), mappings.freeCount(), description}, preset);
     if (!chosen)
         return NothingLoaded;
 
-    const Result<EditLosses> losses = m_document.insertPreset(*chosen, target);
+    const Result<EditLosses> losses = m_document.insertPreset(*chosen, row);
     const auto warn = [this](const QString &text) { showWarning(m_parent, tr("Warning!"), text); };
     if (!losses) {
         warn(losses.error());

@@ -34,8 +34,8 @@ protected:
 // Usage events carry these as numbers.
 enum class InsertResult { Done, NoRoom, MappingsLost, NotAllowed, NothingLoaded };
 
-// Inserts another preset into the document above `row`, or at its end for a row that it does not
-// have, and tells the user what went wrong or was left out.
+// Inserts another preset into the document above `row`, or at its end where that is invalid, and
+// tells the user what went wrong or was left out. AI clients may move or remove the row meanwhile.
 class PresetInserter
 {
     Q_DECLARE_TR_FUNCTIONS(PresetInserter)
@@ -47,11 +47,14 @@ public:
 
     using Description = IModelDataProvider::Description;
 
-    InsertResult insertPresetFromFile(int row) const;
-    InsertResult insertPresetFrom(const QString &title, int row, const QByteArray &file,
+    InsertResult insertPresetFromFile(const QPersistentModelIndex &row) const;
+    InsertResult insertPresetFrom(const QString &title, const QPersistentModelIndex &row,
+                                  const QByteArray &file,
                                   const Description &description = {}) const;
-    InsertResult insertStoredPreset(int row, int slot) const; // of the device
-    InsertResult insertContent(const QString &title, int row, const PresetContent &preset,
+    InsertResult insertStoredPreset(const QPersistentModelIndex &row,
+                                    int slot) const; // of the device
+    InsertResult insertContent(const QString &title, const QPersistentModelIndex &row,
+                               const PresetContent &preset,
                                const Description &description = {}) const;
 
 private:

@@ -1,15 +1,13 @@
 #include "views/grid/pipe_menu.h"
 
 #include "engine/pipe_graph.h"
-#include "model/document/document_context.h"
 #include "model/dummy_sync.h"
-#include "model/files/preset_file.h"
 #include "model/pipes/kind_table.h"
 #include "testing/attentive_user.h"
 #include "testing/modal_dialog.h"
 #include "testing/preset_rows.h"
 
-#include <QTemporaryDir>
+#include <QTemporaryFile>
 #include <QTest>
 
 namespace {
@@ -178,20 +176,27 @@ void PipeMenuTest::insertsStoredPreset()
     QCOMPARE(device.textRequests > 0, arrives); // a lost device is not asked on
 }
 
-// AI clients edit the preset while somebody looks for the file.
+// AI clients edit the preset while somebody looks for the file, and while he reads a warning.
 void PipeMenuTest::insertsAFileWhereItsRowHasGone()
 {
     DummySync sync;
     QUndoStack undo;
     PipelineModel document(undo, sync);
-    addRows(document, {"Input > Output", "Input > Transpose > Output"});
-    const QTemporaryDir folder;
+    addRows(document, {"Input > Output", "Input > Output", "Input > Transpose > Output"});
+    const auto removeFirstRow = [&] { document.removePipe(document.index(0, 0)); };
+    QTemporaryFile file;
+    QVERIFY(file.open());
+    file.write(R"({"version": 1, "rows": [{"rowType": "pipeline", "pipes": [{"type": "Input"},
+        {"type": "CC", "product": {"manufacturer": "Nobody", "name": "None"}}]}]})");
+    file.close();
     Provider provider;
-    provider.file = folder.filePath("two-rows.zxp");
-    QVERIFY(PresetFile(DocumentContext(document)).write(provider.file, document.content()));
-    provider.duringChoice = [&] { document.removePipe(document.index(0, 0)); };
-    PresetInserter(document, provider, nullptr).insertPresetFromFile(1);
-    QCOMPARE(document.table().getRowCount(), 3);
+    provider.file = file.fileName();
+    provider.duringChoice = [&] {
+        removeFirstRow();
+        answerAndClose([&](QWidget &) { removeFirstRow(); });
+    };
+    PresetInserter(document, provider, nullptr).insertPresetFromFile(document.index(2, 0));
+    QCOMPARE(document.table().getRowCount(), 2);
     QCOMPARE(document.table().getColumnCount(0), 2); // The longer row is still below.
 }
 
