@@ -186,6 +186,9 @@ httplib::Result httpGet(QByteArray url, const httplib::Request &request, const H
                         const HttpClientOptions &options)
 {
     constexpr int maxRedirects = 20;
+    const auto isSafe = [](const QByteArray &address) {
+        return addressOf(address).origin.startsWith("https:");
+    };
     for (int redirects = 0; redirects <= maxRedirects; ++redirects) {
         auto [result, location] = getOnce(url, request, limits, options);
         if (result)
@@ -193,7 +196,7 @@ httplib::Result httpGet(QByteArray url, const httplib::Request &request, const H
         if (location.isEmpty())
             return std::move(result);
         const QByteArray next = resolve(url, location);
-        if (url.startsWith("https:") && !next.startsWith("https:"))
+        if (isSafe(url) && !isSafe(next))
             return {nullptr, httplib::Error::Unknown};
         url = next;
     }

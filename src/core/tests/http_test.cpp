@@ -127,12 +127,14 @@ private slots:
         redirect(plain, "/new");
         redirect(safe, plain.origin() + "/new");
         redirect(circle, moved);
-        const auto errorAt = [](const LoopbackServer &server) {
-            return httpGet(server.origin() + moved, {}, generous).error();
+        const auto errorAt = [](const QByteArray &origin) {
+            return httpGet(origin + moved, {}, generous).error();
         };
-        QCOMPARE(errorAt(plain), httplib::Error::Success);
-        QCOMPARE(errorAt(safe), httplib::Error::Unknown);
-        QCOMPARE(errorAt(circle), httplib::Error::ExceedRedirectCount);
+        QCOMPARE(errorAt(plain.origin()), httplib::Error::Success);
+        QCOMPARE(errorAt(plain.origin().replace("http", "HTTP")), httplib::Error::Success);
+        QCOMPARE(errorAt(safe.origin()), httplib::Error::Unknown);
+        QCOMPARE(errorAt(safe.origin().replace("https", "HTTPS")), httplib::Error::Unknown);
+        QCOMPARE(errorAt(circle.origin()), httplib::Error::ExceedRedirectCount);
     }
 
     void sharesNoPort()
