@@ -15,6 +15,15 @@ bool shareOrigin(const QUrl &one, const QUrl &other)
            one.port() == other.port();
 }
 
+// With the user and the port, if there are any.
+int hostLength(const QString &url)
+{
+    constexpr QChar ends[] = {'/', '?', '#'};
+    const QString host = url.mid(url.indexOf("//") + 2);
+    return std::find_first_of(host.begin(), host.end(), std::begin(ends), std::end(ends)) -
+           host.begin();
+}
+
 QString basePath(const QUrl &base)
 {
     QString path = base.path();
@@ -80,9 +89,8 @@ bool mayCarryCredentials(const QUrl &url)
 
 bool sameOrigin(const QString &candidate, const QString &reference)
 {
-    static const QRegularExpression hostEnd("[/?#]");
     constexpr int longestHost = 2000; // Qt needs quadratic time for its name
-    if (candidate.section(hostEnd, 2, 2).size() > longestHost)
+    if (hostLength(candidate) > longestHost)
         return false;
     const QUrl url(candidate);
     return shareOrigin(url, QUrl(reference)) && url.userInfo().isEmpty() && !url.hasFragment();

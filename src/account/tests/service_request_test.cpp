@@ -52,6 +52,9 @@ private slots:
               "https://user@a.example", "https://a.example/#", ""})
             QVERIFY2(!sameOrigin(url, "https://a.example"), url);
         QVERIFY(sameOrigin("https://a.example/" + QString(20'000, 'a'), "https://a.example"));
+        // Qt would take seconds for a far longer one.
+        const QString longHost = "https://" + QString("a.").repeated(1001);
+        QVERIFY(!sameOrigin(longHost + '/' + QChar(0xdc00), longHost));
     }
 
     void tellsRefusal_data()
