@@ -114,15 +114,17 @@ std::optional<std::string> readWholeFile(const std::string &path)
     return file.eof() ? std::optional(text) : std::nullopt;
 }
 
-bool writeWholeFile(const std::string &path, std::string_view text)
+bool writeWholeFile(const std::string &path, std::string_view text,
+                    const std::function<bool()> &mayReplace)
 {
     const std::string target = linkTarget(path);
     std::string draft = target + ".XXXXXX";
     const int file = mkstemp(draft.data());
     if (file < 0)
         return false;
-    const bool mayReplace = prepareToReplace(file, target);
-    if (writeAndClose(file, text) && mayReplace && rename(draft.c_str(), target.c_str()) == 0)
+    const bool isPrepared = prepareToReplace(file, target);
+    if (writeAndClose(file, text) && isPrepared && mayReplace() &&
+        rename(draft.c_str(), target.c_str()) == 0)
         return true;
     unlink(draft.c_str());
     return false;

@@ -129,9 +129,9 @@ ToolResult ToolBase::prepareChange(const File &file) const
 ToolResult ToolBase::write(const File &file, const std::string &text) const
 {
     // The client saves its own settings there, too.
-    if (readFile() != file)
-        return failure("config file was changed meanwhile; please try again");
-    if (!writeWholeFile(configPath(), file.byteOrderMark + text))
-        return failure("could not write config file");
-    return {};
+    const auto isUnchanged = [&] { return readFile() == file; };
+    if (writeWholeFile(configPath(), file.byteOrderMark + text, isUnchanged))
+        return {};
+    return failure(isUnchanged() ? "could not write config file"
+                                 : "config file was changed meanwhile; please try again");
 }

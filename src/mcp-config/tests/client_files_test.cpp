@@ -1,3 +1,5 @@
+#include "mcp-config/codex.h"
+#include "mcp-config/mcp_servers_tool.h"
 #include "mcp-config/tests/configurator_home.h"
 
 #include "testing/access_list.h"
@@ -113,6 +115,23 @@ void linkAndUnlink(const QString &tool, const Case &expected)
     home.expect("uninstall", expected.uninstalled);
     QCOMPARE(fileBytes(home.file), expected.after.isNull() ? expected.before : expected.after);
 }
+
+// A client that saves its settings when its file has just been read.
+QString savedFile;
+int lookups;
+const Client savingClient{
+    .id = "saving",
+    .name = "",
+    .website = "",
+    .restartToApply = false,
+    .configPath =
+        [] {
+            if (++lookups == 3)
+                putFile(savedFile, "saved");
+            return savedFile.toStdString();
+        },
+    .detected = [] { return true; },
+};
 
 void addBothFormats()
 {
@@ -340,6 +359,38 @@ private slots:
         home.expect("install", "configured");
         QCOMPARE(accessListOf(home.file), listBefore);
         QCOMPARE(modeOf(home.file), mode);
+    }
+
+    void overwritesNothingThatClientSaves()
+    {
+        const ConfiguratorHome home;
+        qputenv("XDG_DATA_HOME", home.path().toUtf8()); // for the backups
+        savedFile = home.filePath("client/settings");
+        const LaunchSpecs servers{
+            {"/new", {}},
+            {"/new", {}}
+        };
+        const McpServersTool json(savingClient, EnvStyle::Literal, servers);
+        const Codex toml(savingClient, servers);
+        const auto outcome = [](const ToolBase &tool, auto operation, const QByteArray &before) {
+            QFile::remove(savedFile);
+            if (!before.isNull())
+                putFile(savedFile, before);
+            lookups = 0;
+            const ToolResult result = (tool.*operation)();
+            const QStringList files = QFileInfo(savedFile).dir().entryList(QDir::Files);
+            return QString::fromStdString(result ? "done" : result.error()) + ": " +
+                   fileBytes(savedFile) + ' ' + files.join(' ');
+        };
+        const QString refused =
+            "config file was changed meanwhile; please try again: saved settings";
+        for (const QByteArray &before : {QByteArray(), QByteArray("{}")})
+            QCOMPARE(outcome(json, &ToolBase::install, before), refused);
+        for (const QByteArray &before : {QByteArray(), QByteArray("")})
+            QCOMPARE(outcome(toml, &ToolBase::install, before), refused);
+        QCOMPARE(outcome(json, &ToolBase::uninstall, R"({"mcpServers": {"zentrix-mcp": {}}})"),
+                 refused);
+        QCOMPARE(outcome(toml, &ToolBase::uninstall, "[mcp_servers.zentrix-mcp]\n"), refused);
     }
 
     void changesNothingWhereItCannotWrite_data() { addBothFormats(); }
