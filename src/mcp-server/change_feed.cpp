@@ -16,7 +16,7 @@ constexpr std::chrono::seconds retryPause{1};
 QByteArray resourceFingerprint(const QString &uri)
 {
     QJsonObject content = readResourceContent(uri);
-    if (content.value("editorAvailable") == false) // Why none answers is no news.
+    if (content.value("ok") == false) // Why there is no answer is no news.
         return {};
     if (uri == statusUri) { // a step of the device's synchronisation alone is no news
         QJsonObject editor = content.value("editor").toObject();

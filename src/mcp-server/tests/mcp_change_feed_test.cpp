@@ -103,6 +103,21 @@ private slots:
         QVERIFY(feed.hasNoNotice());
     }
 
+    void tellsOnceThatTheEditorHasGone()
+    {
+        Feed feed;
+        QVERIFY(feed.reachesPoll(1));
+        const FakeEditor::Reply stopped{"{'ok':false,'error':'The local API has stopped.'}", 503};
+        feed.editor.answer("document-snapshot", {stopped});
+        feed.editor.answerPoll(changed("document-snapshot"));
+        QCOMPARE(feed.client.next(), notice("document-snapshot"));
+        QVERIFY(feed.reachesPoll(2));
+        feed.editor.withdraw();
+        feed.editor.answerPoll(changed("status"));
+        QTest::qWait(500); // for the program to find no editor
+        QVERIFY(feed.hasNoNotice());
+    }
+
     void registersAgainAfterAPauseWhenTheSessionIsLost()
     {
         Feed feed;
