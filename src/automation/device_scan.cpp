@@ -40,16 +40,22 @@ Result<Zentrix, ApiReply> withSerial(const DeviceScan &scan, const QString &text
     return *device;
 }
 
+// The name is the label of a scan, or what the status calls the device: the label without version
+// and serial number.
 Result<Zentrix, ApiReply> withName(const DeviceScan &scan, const QString &name)
 {
-    const auto count = std::ranges::count(scan.devices(), name, &Zentrix::label);
+    const auto isNamed = [&name](const Zentrix &device) {
+        const QString version = " v" + formatVersionTriple(device.firmwareVersion) + ' ';
+        return device.label == name || device.label.startsWith(name + version);
+    };
+    const auto count = std::ranges::count_if(scan.devices(), isNamed);
     if (count == 0)
         return notFound(scan.unusable());
     if (count > 1)
         return failed(
             apiError(HttpStatus::Conflict,
                      "Multiple Zentrix devices share the requested name. Use serial instead."));
-    return *std::ranges::find(scan.devices(), name, &Zentrix::label);
+    return *std::ranges::find_if(scan.devices(), isNamed);
 }
 
 } // namespace

@@ -109,6 +109,8 @@ void ApiDeviceTest::selectsTarget()
                   "{'state': 'ready', 'currentDevice': null, 'device': {'serial': 'ZX-0000001', "
                   "'firmwareVersion': '1.16.9', 'mode': 'firmware', 'deviceType': 'zentrix'}}");
     QCOMPARE(at.openPorts(), 0);
+    const QByteArray nameInStatus = "{'name': 'Zentrix'}";
+    COMPARE_REPLY(at.whenFound(apiConnectAssessment, nameInStatus), 200, "{'state': 'ready'}");
     at.document.setDescription("unsaved");
     COMPARE_REPLY(at.whenFound(apiConnectAssessment, "{'serial': 'ZX-0000001', 'name': 'x'}"), 200,
                   "{'requiresConfirmation': true, 'unsavedChanges': {'saveToFileRequired': true}}");
