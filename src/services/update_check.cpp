@@ -80,8 +80,7 @@ void UpdateCheck::runStartupUpdateCheck()
         return showWhatsNew(WhatsNewScenario::Startup);
     if (const std::optional<WebResponse> response = downloadFeed(Report::OnlyNews)) {
         const bool isUsable = takeFeed(*response);
-        // It may have taken a while. The user's next Enter could start an update.
-        whenUserIsFree(this, [this, isUsable] {
+        tellUnasked([this, isUsable] {
             if (!isUsable || !reportNews(Report::OnlyNews))
                 showWhatsNew(WhatsNewScenario::Startup);
         });
@@ -91,9 +90,18 @@ void UpdateCheck::runStartupUpdateCheck()
 void UpdateCheck::onDeviceConnected()
 {
     seenFirmware.set(formatVersionTriple(m_host.bench.currentDevice().firmwareVersion));
-    seenEditor.set(product::version);
     if (isAutomatic())
-        checkFirmwareForUpdates();
+        tellUnasked([this] { checkFirmwareForUpdates(); });
+}
+
+// The user may have gone on meanwhile, and the next Enter would close the news unread. The change
+// log tells all news at once: whoever sees it while some wait needs no second one.
+void UpdateCheck::tellUnasked(const std::function<void()> &tell)
+{
+    whenUserIsFree(this, [this, tell, seen = m_changeLogsSeen] {
+        if (seen == m_changeLogsSeen)
+            tell();
+    });
 }
 
 bool UpdateCheck::offerRequiredUpdate(const ZentrixSync::ConnectResult &refusal)
@@ -107,10 +115,15 @@ bool UpdateCheck::offerRequiredUpdate(const ZentrixSync::ConnectResult &refusal)
 void UpdateCheck::runUpdateCheck()
 {
     const std::optional<WebResponse> response = downloadFeed(Report::Everything);
-    if (response && takeFeed(*response))
-        reportNews(Report::Everything);
-    else if (response)
-        showFailure(response->status);
+    if (!response)
+        return;
+    const bool isUsable = takeFeed(*response);
+    whenUserIsFree(this, [this, isUsable, status = response->status] {
+        if (isUsable)
+            reportNews(Report::Everything);
+        else
+            showFailure(status);
+    });
 }
 
 bool UpdateCheck::takeFeed(const WebResponse &response)
@@ -218,6 +231,7 @@ void UpdateCheck::showWhatsNew(WhatsNewScenario scenario, bool required)
                          feed->latest, {scenario, m_storedFeed && isEmbeddedNewer(), isRequired});
     // The dialog opens by itself, so AI clients need not wait for it.
     const serial_number_t device = m_host.bench.currentDevice().serial;
+    ++m_changeLogsSeen;
     const int choice = dialog.exec();
     if (choice == WhatsNewDialog::UpdateFirmware && m_host.bench.currentDevice().serial != device)
         return showError(

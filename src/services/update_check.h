@@ -44,6 +44,7 @@ private:
         QString version;
     };
 
+    void tellUnasked(const std::function<void()> &tell); // once the user is free
     void runUpdateCheck();
     std::optional<WebResponse> downloadFeed(Report report) const; // nothing when cancelled
     bool takeFeed(const WebResponse &response);                   // false when it is of no use
@@ -70,4 +71,5 @@ private:
     Source m_source;
     std::optional<NewsFeed> m_storedFeed, m_embeddedFeed;
     NewsMessage m_latestMessage;
+    int m_changeLogsSeen = 0;
 };

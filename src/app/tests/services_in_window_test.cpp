@@ -124,6 +124,8 @@ private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void tellsNewsOnce();
     void offersNoUpdateToWhoTypes();
+    void tellsOnceToWhoConnectsFirst_data();
+    void tellsOnceToWhoConnectsFirst();
     void unusableFeedChangesNothing_data();
     void unusableFeedChangesNothing();
     void newerBuiltInFeedWins();
@@ -176,6 +178,31 @@ void ServicesInWindowTest::offersNoUpdateToWhoTypes()
     QTest::keyClick(&search, Qt::Key_A);
     QCOMPARE(world.start(), QStringList());
     EVENTUALLY(world.user.takeSeen() == QStringList("Editor Update Available"));
+}
+
+void ServicesInWindowTest::tellsOnceToWhoConnectsFirst_data()
+{
+    QTest::addColumn<QByteArray>("firmware");
+    QTest::addColumn<QString>("news");
+    QTest::newRow("new firmware") << QByteArray("1.17.1") << QString(firmwareOffer);
+    QTest::newRow("none") << QByteArray("1.16.9") << QString("What's New?");
+}
+
+void ServicesInWindowTest::tellsOnceToWhoConnectsFirst()
+{
+    QFETCH(QByteArray, firmware);
+    QFETCH(QString, news);
+    World world;
+    world.feed.firmware.version = firmware;
+    world.publish();
+    world.window.emplace(); // notices the key
+    QLineEdit search;
+    QTest::keyClick(&search, Qt::Key_A);
+    QCOMPARE(world.start(), QStringList());
+    QCOMPARE(world.choose("actionConnect"), QStringList());
+    EVENTUALLY(world.user.takeSeen() == QStringList(news));
+    QTest::qWait(1000); // longer than whoever waits for the user
+    QCOMPARE(world.user.takeSeen(), QStringList());
 }
 
 void ServicesInWindowTest::unusableFeedChangesNothing_data()
