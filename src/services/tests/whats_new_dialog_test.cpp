@@ -119,6 +119,10 @@ void WhatsNewDialogTest::offers()
     QCOMPARE(shown.part<QCheckBox>("cbEditor").isChecked(), !required);
     QPushButton &action = shown.part<QPushButton>("btnAction");
     QCOMPARE(action.isHidden(), choice == 0);
+    shown.dialog.show();
+    QTest::keyClick(&shown.dialog, Qt::Key_Return); // meant for what the user was doing
+    QVERIFY(shown.dialog.isHidden());
+    QCOMPARE(shown.dialog.result(), 0);
     action.click();
     QCOMPARE(shown.dialog.result(), choice);
     QCOMPARE(usage.named("wn_shown").value(0)["eu"].toBool(), choice == 4);
