@@ -55,6 +55,7 @@ MainWindow::MainWindow(const QByteArray &sharingService)
     m_deviceStatus->setTextFormat(Qt::PlainText); // it shows the name of the device
     statusBar()->addPermanentWidget(m_deviceStatus);
     setAcceptDrops(true);
+    qApp->installEventFilter(this);
 
     createMenus();
     createServices();

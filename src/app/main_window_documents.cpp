@@ -167,6 +167,17 @@ void MainWindow::closeEvent(QCloseEvent *event)
         m_localApi->stop(); // What a client changed from now on would be lost.
 }
 
+// A text field would take the address of the file as text, and may tell its source to delete it.
+bool MainWindow::eventFilter(QObject *object, QEvent *event)
+{
+    if (event->type() != QEvent::DragEnter || !object->isWidgetType() ||
+        static_cast<QWidget *>(object)->isWindow() ||
+        draggedPreset(*static_cast<QDragEnterEvent *>(event)->mimeData()).isEmpty())
+        return QMainWindow::eventFilter(object, event);
+    event->ignore(); // so it goes on to the window
+    return true;
+}
+
 void MainWindow::dragEnterEvent(QDragEnterEvent *event)
 {
     if (!draggedPreset(*event->mimeData()).isEmpty())

@@ -165,18 +165,24 @@ void MainWindowTest::opensADroppedFile()
     window.show();
     answerDialog(enterFileName(path("dropped.zxp")));
     QVERIFY(window.saveDocument());
-    window.newDocument();
 
-    QWidget *const grid = window.findChild<PipelineView *>()->viewport();
+    window.findChild<QToolButton *>("editDescription")->click();
+    QWidget *const places[] = {
+        window.findChild<PipelineView *>()->viewport(),
+        window.findChild<QPlainTextEdit *>("descriptionEdit")->viewport(),
+    };
     QMimeData data;
     data.setUrls({QUrl::fromLocalFile(path("dropped.zxp"))});
     const Qt::DropActions offered = Qt::CopyAction | Qt::MoveAction;
-    QDragEnterEvent enter({5, 5}, offered, &data, Qt::LeftButton, Qt::ShiftModifier);
-    QApplication::sendEvent(grid, &enter);
-    QDropEvent drop({5, 5}, offered, &data, Qt::LeftButton, Qt::ShiftModifier);
-    QApplication::sendEvent(grid, &drop);
-    QCOMPARE(drop.dropAction(), Qt::CopyAction); // or the file would be deleted
-    QTRY_COMPARE(window.pipelineCount(), 1);
+    for (QWidget *const place : places) {
+        window.newDocument();
+        QDragEnterEvent enter({5, 5}, offered, &data, Qt::LeftButton, Qt::ShiftModifier);
+        QApplication::sendEvent(place, &enter);
+        QDropEvent drop({5, 5}, offered, &data, Qt::LeftButton, Qt::ShiftModifier);
+        QApplication::sendEvent(place, &drop);
+        QCOMPARE(drop.dropAction(), Qt::CopyAction); // or the file would be deleted
+        QTRY_COMPARE(window.pipelineCount(), 1);
+    }
 }
 
 void MainWindowTest::damagedFileChangesNothing_data()
