@@ -41,6 +41,11 @@ void CommentEdit::resizeEvent(QResizeEvent *event)
     showLength();
 }
 
+QString commentCutNotice(int byteLimit)
+{
+    return CommentEdit::tr("The comment was cut off after %1 bytes.").arg(byteLimit);
+}
+
 QString askForComment(int byteLimit, QWidget *parent)
 {
     QDialog dialog(parent);

@@ -22,5 +22,7 @@ private:
     QLabel *const m_length;
 };
 
+// For a comment that was typed while others took its room.
+QString commentCutNotice(int byteLimit);
 // Empty when the user cancels.
 QString askForComment(int byteLimit, QWidget *parent);

@@ -198,8 +198,7 @@ void PipeDelegate::setModelData(QWidget *editor, QAbstractItemModel *model,
     const QString typed = comment->text(), kept = truncateUtf8(typed, limit);
     if (kept != typed) {
         comment->setText(kept);
-        emit const_cast<PipeDelegate *>(this)->commentCut(
-            tr("The comment was cut off after %1 bytes.").arg(limit));
+        emit const_cast<PipeDelegate *>(this)->commentCut(commentCutNotice(limit));
     }
     QStyledItemDelegate::setModelData(editor, model, index);
 }

@@ -1,6 +1,7 @@
 #include "views/grid/pipe_menu.h"
 
 #include "base/message_boxes.h"
+#include "core/utf8.h"
 #include "model/document/synced_pipe_name_provider.h"
 #include "views/grid/comment_edit.h"
 #include "views/grid/port_selection.h"
@@ -189,10 +190,13 @@ void requestAddComment(PipelineModel &document, int row, QWidget *parent)
     const QPersistentModelIndex place = document.index(row, 0);
     if (!document.isEditAllowed(PipelineModel::CommentEdit, place))
         return;
-    const QString text = askForComment(document.table().getCommentByteLimit(-1), parent);
+    const QString typed = askForComment(document.table().getCommentByteLimit(-1), parent);
     // An AI client may have used the room meanwhile.
-    if (!text.isEmpty() && !document.addComment(place, text, true))
-        showWarning(parent, PipeMenu::tr("Warning!"), PipelineModel::commentsExceedCapacity);
+    const int limit = document.table().getCommentByteLimit(-1);
+    const QString kept = truncateUtf8(typed, limit);
+    document.addComment(place, kept, true);
+    if (kept != typed)
+        showWarning(parent, PipeMenu::tr("Warning!"), commentCutNotice(limit));
 }
 
 void warnOfLostMappings(int count, QWidget *parent)

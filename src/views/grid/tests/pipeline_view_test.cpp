@@ -103,6 +103,7 @@ private slots:
     void keepsWhatNobodyTakes();
     void dragsTheSelectedPipeWithCtrl();
     void editsComments();
+    void cutsANewCommentThatNoLongerFits();
     void keepsACommentOpenThroughPatches();
     void undoesInThePresetUnlessSomethingWasTyped();
     void removesAnEmptiedComment_data();
@@ -468,6 +469,24 @@ void PipelineViewTest::editsComments()
     QTest::keyClicks(editor, "Bass");
     QTest::keyClick(editor, Qt::Key_Return);
     QTRY_COMPARE(preset.rows(), QStringList({"# Bass", "Input"}));
+}
+
+void PipelineViewTest::cutsANewCommentThatNoLongerFits()
+{
+    ShownPreset preset({"Input"});
+    QString message;
+    answerDialog([&preset, &message](QWidget &dialog) {
+        QTest::keyClicks(dialog.findChild<QLineEdit *>(), "Lead");
+        const int room = preset.document.table().getCommentByteLimit(-1);
+        preset.document.addComment({}, QString("x").repeated(room - 5), true); // 3 go with it
+        answerAndClose(
+            [&message](QWidget &box) { message = static_cast<QMessageBox &>(box).text(); });
+        QTest::keyClick(&dialog, Qt::Key_Return);
+    });
+    preset.click(0, 0);
+    preset.view.addComment();
+    QCOMPARE(preset.rows().first(), "# Le");
+    QCOMPARE(message, "The comment was cut off after 2 bytes.");
 }
 
 // The next key is for the text: in the grid, Backspace would remove a row.
