@@ -142,8 +142,20 @@ QWidget *ToolsTable::addButton(int row, const ConfiguratorToolEntry &tool)
 
 void ToolsTable::setButtonsEnabled(bool enabled)
 {
+    for (int row = 0; row < rowCount() && !enabled; ++row) {
+        QWidget *const button = cellWidget(row, ActionColumn);
+        if (button && button->hasFocus()) {
+            m_rowWithFocus = row;
+            setFocus(); // Else it would go on to a button of the dialog.
+        }
+    }
     for (QPushButton *const button : findChildren<QPushButton *>())
         button->setEnabled(enabled);
+    if (!enabled)
+        return;
+    QWidget *const button = cellWidget(std::exchange(m_rowWithFocus, -1), ActionColumn);
+    if (button && hasFocus())
+        button->setFocus();
 }
 
 QString ToolsTable::linkAt(const QPoint &position) const

@@ -16,7 +16,8 @@ public:
     explicit ToolsTable(QWidget *parent);
 
     void populate(const QVector<ConfiguratorToolEntry> &tools);
-    void setButtonsEnabled(bool enabled); // of the rows that are there now
+    // Of the rows that are there now. The focus comes back to the row that had it.
+    void setButtonsEnabled(bool enabled);
 
 signals:
     void actionClicked(const ConfiguratorToolEntry &tool);
@@ -29,4 +30,6 @@ private:
     void setTexts(int row, const ConfiguratorToolEntry &tool);
     QWidget *addButton(int row, const ConfiguratorToolEntry &tool);
     QString linkAt(const QPoint &position) const; // empty beside the names
+
+    int m_rowWithFocus = -1; // while its button is disabled
 };

@@ -134,12 +134,15 @@ private slots:
         QCOMPARE(user.statusOf("Gemini"), "Not detected");
         QVERIFY(!user.buttonOf("Gemini") && !user.button("btnUnlinkAll").isEnabled());
 
+        QVERIFY(QTest::qWaitForWindowActive(&dialog));
+        user.buttonOf("Cursor")->setFocus();
         QTest::keyClick(user.buttonOf("Cursor"), Qt::Key_Return);
         QCOMPARE(user.status(), "Linking...");
         QVERIFY(!user.buttonOf("Codex")->isEnabled());
         QVERIFY(!dialog.close());
         QCOMPARE(user.wait(), "Linking... Done!\n\nRestart recommended for: Cursor");
         QCOMPARE(user.statusOf("Cursor"), "Linked");
+        QCOMPARE(dialog.focusWidget(), user.buttonOf("Cursor")); // another Enter closes nothing
         QVERIFY(areLinked(true, false));
 
         user.click("btnLinkAll");
