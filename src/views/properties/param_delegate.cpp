@@ -22,6 +22,8 @@ namespace {
 constexpr char originalValue[] = "originalValue", originalPipe[] = "originalPipe";
 // The value is not the original one any more, though the editor is still open.
 constexpr char isTakenOver[] = "isTakenOver";
+// The user has typed a value, be it the one from before.
+constexpr char isTyped[] = "isTyped";
 
 } // namespace
 
@@ -59,6 +61,10 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     };
     onFinishEditing(editor, finish, [=](bool) { self->takeOver(editor); });
     guardTyping(editor);
+    // At the end it is too late to ask: Return makes another text of a note.
+    if (const QLineEdit *const line = lineEditOf(*editor))
+        connect(line, &QLineEdit::textEdited, editor,
+                [=] { editor->setProperty(isTyped, line->hasAcceptableInput()); });
     const bool hasPreviews = !(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview);
     if (hasPreviews)
         connectParamEditor(*editor, [=] { self->commitAs(PreviewEditRole, editor); });
@@ -132,9 +138,7 @@ void ParamDelegate::setModelData(QWidget *editor, QAbstractItemModel *model,
                                  const QModelIndex &index) const
 {
     const bool isRevert = m_commitRole == RevertEditRole;
-    // Before editedValue() reads the text, which can replace it.
-    const QLineEdit *const line = lineEditOf(*editor);
-    if (m_commitRole == Qt::EditRole && line && line->isModified() && line->hasAcceptableInput())
+    if (m_commitRole == Qt::EditRole && editor->property(isTyped).toBool())
         this->model().noteEntry();
     const QVariant value = isRevert ? editor->property(originalValue) : editedValue(*editor);
     if (!value.isValid())

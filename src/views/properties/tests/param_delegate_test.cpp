@@ -54,6 +54,7 @@ private slots:
     void undoesInThePresetUnlessSomethingWasTyped();
     void leavesAloneWhatAControllerTurns_data();
     void leavesAloneWhatAControllerTurns();
+    void countsATypedNoteAlsoWithReturn();
     void staysOpenWhileOthersEdit_data();
     void staysOpenWhileOthersEdit();
     void takesOverNoHalfNote();
@@ -457,6 +458,21 @@ void ParamDelegateTest::leavesAloneWhatAControllerTurns()
         m_view->setFocus();
     QTRY_VERIFY(!editor);
     QTEST(stored(3), "repetitions");
+    QCOMPARE(m_undo->count(), 0);
+}
+
+void ParamDelegateTest::countsATypedNoteAlsoWithReturn()
+{
+    show("Note Remap");
+    const int before = stored(1);
+    const QPointer<QWidget> editor = open(1);
+    m_document->modifyPipeLive(m_model->pipeIndex(), {
+                                                         {1, 62}
+    });
+    QTest::keyClicks(editor, QString::number(before)); // which becomes the name of the note
+    QTest::keyClick(editor, Qt::Key_Return);
+    QTRY_VERIFY(!editor);
+    QCOMPARE(stored(1), before);
     QCOMPARE(m_undo->count(), 0);
 }
 
