@@ -87,8 +87,15 @@ void ParamDelegate::setEditorData(QWidget *editor, const QModelIndex &index) con
     // Another parameter can make a number of a choice: then what the editor holds has no meaning.
     const bool isReadAsBefore =
         index.data(Qt::EditRole).userType() == editor->property(originalValue).userType();
-    if (isReadAsBefore && updateParamEditor(*editor, index))
+    const auto *const list = qobject_cast<QComboBox *>(editor);
+    const int shownBefore = list ? list->currentIndex() : -1;
+    if (isReadAsBefore && updateParamEditor(*editor, index)) {
+        if (list && list->currentIndex() != shownBefore) { // Others have chosen, not the user.
+            editor->setProperty(originalValue, index.data(Qt::EditRole));
+            editor->setProperty(originalPipe, index.data(PipeRecordRole));
+        }
         return;
+    }
     auto *const self = const_cast<ParamDelegate *>(this);
     editor->removeEventFilter(self);
     editor->hide(); // with the focus, so that no key for it reaches the table

@@ -55,6 +55,7 @@ private slots:
     void leavesAloneWhatAControllerTurns_data();
     void leavesAloneWhatAControllerTurns();
     void countsATypedNoteAlsoWithReturn();
+    void leavesAloneAnOptionThatAControllerTurns();
     void staysOpenWhileOthersEdit_data();
     void staysOpenWhileOthersEdit();
     void takesOverNoHalfNote();
@@ -473,6 +474,19 @@ void ParamDelegateTest::countsATypedNoteAlsoWithReturn()
     QTest::keyClick(editor, Qt::Key_Return);
     QTRY_VERIFY(!editor);
     QCOMPARE(stored(1), before);
+    QCOMPARE(m_undo->count(), 0);
+}
+
+void ParamDelegateTest::leavesAloneAnOptionThatAControllerTurns()
+{
+    show("CC LFO");
+    const QPointer<QWidget> editor = open(lfo_param::waveform);
+    m_document->modifyPipeLive(m_model->pipeIndex(), {
+                                                         {lfo_param::waveform, 4}
+    });
+    QTest::keyClick(editor, Qt::Key_Tab);
+    QTRY_VERIFY(!editor);
+    QCOMPARE(stored(lfo_param::waveform), 4);
     QCOMPARE(m_undo->count(), 0);
 }
 
