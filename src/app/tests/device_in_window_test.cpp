@@ -1,6 +1,7 @@
 #include "app/document_questions.h"
 #include "app/main_window.h"
 #include "base/editor_window.h"
+#include "base/finish_editing.h"
 #include "engine/kind_params.h"
 #include "engine/kinds/cc_pipes.h"
 #include "engine/kinds/clock_pipe.h"
@@ -304,6 +305,18 @@ void DeviceInWindowTest::nudgeEndsWithItsButton_data()
     QTest::newRow("undo shows another pipe") << Command(
         [](Studio &studio) { studio.window.findChild<QAction *>("actionUndo")->trigger(); });
     QTest::newRow("hidden") << Command([](Studio &studio) { studio.window.hide(); });
+    QTest::newRow("another pipe") << Command([](Studio &studio) { studio.select(0, 0); });
+    QTest::newRow("a key presses another button") << Command([](Studio &studio) {
+        studio.properties().setFocus();
+        studio.properties().setCurrentIndex(studio.valueCell(clock_param::nudgeDown));
+        QTest::keyClick(&studio.properties(), Qt::Key_Space);
+    });
+    QTest::newRow("released after another's edit") << Command([](Studio &studio) {
+        takeOverTyping();
+        studio.window.document().setDescription("Theirs");
+        QVERIFY(studio.window.findChild<PropertiesPane *>()->model().pressedIndex().isValid());
+        QTest::mouseRelease(studio.properties().viewport(), Qt::LeftButton);
+    });
 }
 
 void DeviceInWindowTest::nudgeEndsWithItsButton()
@@ -311,6 +324,7 @@ void DeviceInWindowTest::nudgeEndsWithItsButton()
     QFETCH(Command, end);
     Studio studio;
     studio.window.show();
+    QVERIFY(QTest::qWaitForWindowActive(&studio.window));
     studio.window.deviceConnect();
     const pipe_id_t clock = studio.add(make_bpm_pipe(true), 0, 1);
     studio.window.document().toggleBypass(studio.window.document().index(0, 2));

@@ -38,8 +38,9 @@ ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view), m_vie
         if (hint == RevertModelCache)
             commitAs(RevertEditRole, editor);
     });
-    // A change of the preset can take the pressed button away.
-    onFinishEditing(this, [this] { endHolding(); });
+    // A command of the user may open a dialog, which gets the release. Others' edits do not.
+    onFinishEditing(
+        this, [this] { model().endHolding(); }, [](bool) {});
 }
 
 PipeModel &ParamDelegate::model() const { return *static_cast<PipeModel *>(m_view.model()); }
@@ -172,7 +173,7 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
         if (event->type() == QEvent::MouseButtonRelease)
             release(static_cast<QMouseEvent *>(event)->pos());
         else if (event->type() == QEvent::Hide)
-            endHolding();
+            model().endHolding();
         return false;
     }
     // A menu that is used by keys gives the focus back to the editor.
@@ -236,6 +237,7 @@ void ParamDelegate::press(const QModelIndex &index, const QPoint &position)
     if (const auto flag = editedAs<BoolValue>(index.data())) {
         model().setData(index, !flag->value);
     } else if (paramButtonAt(position, index, m_view)) {
+        model().endHolding(); // A key can press a second button.
         model().setPressedIndex(index);
         if (index.column() == ValueColumn)
             model().setData(index, true);
@@ -252,14 +254,6 @@ void ParamDelegate::release(const QPoint &position)
         model().setData(pressed, false);
     else if (const auto button = paramButtonAt(position, pressed, m_view))
         click(pressed, *button);
-}
-
-// Ends what lasts while a button is held. Others may open a dialog when they come up.
-void ParamDelegate::endHolding()
-{
-    const QModelIndex pressed = model().pressedIndex();
-    if (pressed.column() == ValueColumn && pressed.data(LiveOnlyRole).toBool())
-        release({});
 }
 
 void ParamDelegate::click(const QModelIndex &index, const ParamButton &button)

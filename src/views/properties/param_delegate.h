@@ -41,7 +41,6 @@ private:
     void edit(const QModelIndex &index);
     void press(const QModelIndex &index, const QPoint &position);
     void release(const QPoint &position);
-    void endHolding();
     void click(const QModelIndex &index, const ParamButton &button);
 
     bool pressKey(const QKeyEvent &key);

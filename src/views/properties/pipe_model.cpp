@@ -212,6 +212,16 @@ void PipeModel::runAction(const QString &label)
     applyParamUpdate(update);
 }
 
+void PipeModel::endHolding()
+{
+    const QModelIndex pressed = m_pressedIndex;
+    if (pressed.column() != ValueColumn || !pressed.data(LiveOnlyRole).toBool())
+        return;
+    setPressedIndex({});
+    if (m_document && m_document->getPipeById(m_id).kind() == m_record.kind())
+        setData(pressed, false);
+}
+
 void PipeModel::setPressedIndex(const QModelIndex &index)
 {
     const QModelIndex before = m_pressedIndex;

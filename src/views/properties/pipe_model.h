@@ -55,6 +55,8 @@ public:
     // The button cell under a pressed mouse button
     QModelIndex pressedIndex() const { return m_pressedIndex; }
     void setPressedIndex(const QModelIndex &index);
+    // Ends what lasts while a button is held. Others may open a dialog when they come up.
+    void endHolding();
 
     // Mappings. A mapping mode begins with startMapping and ends with applyLearnedMapping or
     // stopMapping.

@@ -67,6 +67,8 @@ void PipeModel::setPipe(pipe_id_t id, PipelineModel *document, const ILiveDevice
     if (!document)
         id = 0;
     const bool isSamePipe = id == m_id && document == m_document;
+    if (!isSamePipe)
+        endHolding(); // The pressed button goes with its pipe.
     m_device = device;
     m_id = id;
     if (document != m_document) {
