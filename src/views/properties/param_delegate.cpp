@@ -24,6 +24,20 @@ constexpr char originalValue[] = "originalValue", originalPipe[] = "originalPipe
 constexpr char isTakenOver[] = "isTakenOver";
 // The user has typed a value, be it the one from before.
 constexpr char isTyped[] = "isTyped";
+// What its cell showed when somebody else was about to edit the preset, until the next entry
+constexpr char shownBeforeOthers[] = "shownBeforeOthers";
+
+void startFrom(QWidget &editor, const QModelIndex &index)
+{
+    editor.setProperty(originalValue, index.data(Qt::EditRole));
+    editor.setProperty(originalPipe, index.data(PipeRecordRole));
+}
+
+bool isChangedByOthers(const QWidget &editor, const QModelIndex &index)
+{
+    const QVariant before = editor.property(shownBeforeOthers);
+    return before.isValid() && before != index.data().toString();
+}
 
 } // namespace
 
@@ -51,8 +65,7 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     QWidget *const editor = createParamEditor(model(), index, parent);
     if (!editor)
         return nullptr;
-    editor->setProperty(originalValue, index.data(Qt::EditRole));
-    editor->setProperty(originalPipe, index.data(PipeRecordRole));
+    startFrom(*editor, index);
     model().setOpenEditor(editor);
 
     auto *const self = const_cast<ParamDelegate *>(this); // signals come later, and are not const
@@ -85,16 +98,17 @@ void ParamDelegate::setEditorData(QWidget *editor, const QModelIndex &index) con
 {
     if (model().applyingIndex() == index) // the editor's own preview: a live value is read later
         return;
+    // What is entered is an edit of the value that somebody else has set.
+    if (isChangedByOthers(*editor, index))
+        startFrom(*editor, index);
     // Another parameter can make a number of a choice: then what the editor holds has no meaning.
     const bool isReadAsBefore =
         index.data(Qt::EditRole).userType() == editor->property(originalValue).userType();
     const auto *const list = qobject_cast<QComboBox *>(editor);
-    const int shownBefore = list ? list->currentIndex() : -1;
+    const int optionBefore = list ? list->currentIndex() : -1;
     if (isReadAsBefore && updateParamEditor(*editor, index)) {
-        if (list && list->currentIndex() != shownBefore) { // Others have chosen, not the user.
-            editor->setProperty(originalValue, index.data(Qt::EditRole));
-            editor->setProperty(originalPipe, index.data(PipeRecordRole));
-        }
+        if (list && list->currentIndex() != optionBefore) // Others have chosen, not the user.
+            startFrom(*editor, index);
         return;
     }
     auto *const self = const_cast<ParamDelegate *>(this);
@@ -108,28 +122,29 @@ void ParamDelegate::takeOver(QWidget *editor)
 {
     // Half a value would become a whole one in the editor, too.
     const auto *const box = qobject_cast<QAbstractSpinBox *>(editor);
-    if (box && (!box->hasAcceptableInput() ||
-                (!box->keyboardTracking() && lineEditOf(*editor)->isModified())))
-        return;
-    const std::size_t version = model().document()->getVersion();
-    emit commitData(editor);
-    if (model().document()->getVersion() == version) {
-        const QString shown = m_view.currentIndex().data().toString();
-        QTimer::singleShot(0, editor, [this, editor, shown] { renewUntouched(editor, shown); });
-        return;
+    const bool isHalf = box && (!box->hasAcceptableInput() ||
+                                (!box->keyboardTracking() && lineEditOf(*editor)->isModified()));
+    if (!isHalf) {
+        const std::size_t version = model().document()->getVersion();
+        emit commitData(editor);
+        if (model().document()->getVersion() != version) {
+            editor->setProperty(originalPipe, QVariant::fromValue(model().record()));
+            editor->setProperty(isTakenOver, true);
+        }
+        editor->setProperty(isTyped, false);
+        model().setOpenEditor(editor);
     }
-    editor->setProperty(originalPipe, QVariant::fromValue(model().record()));
-    editor->setProperty(isTakenOver, true);
-    model().setOpenEditor(editor);
+    editor->setProperty(shownBeforeOthers, m_view.currentIndex().data().toString());
+    QTimer::singleShot(0, editor, [this, editor] { renewUntouched(editor); });
 }
 
 // Somebody else may have changed the value, which a number in its editor would hide.
-void ParamDelegate::renewUntouched(QWidget *editor, const QString &shownBefore)
+void ParamDelegate::renewUntouched(QWidget *editor)
 {
     const QModelIndex index = m_view.currentIndex();
     const QLineEdit *const line = lineEditOf(*editor);
     if (!line || line->isModified() || isPickerOpen(*editor) ||
-        m_view.indexWidget(index) != editor || index.data().toString() == shownBefore)
+        m_view.indexWidget(index) != editor || !isChangedByOthers(*editor, index))
         return;
     emit closeEditor(editor);
     m_view.edit(index);
@@ -145,6 +160,7 @@ void ParamDelegate::commitAs(int role, QWidget *editor)
 void ParamDelegate::setModelData(QWidget *editor, QAbstractItemModel *model,
                                  const QModelIndex &index) const
 {
+    editor->setProperty(shownBeforeOthers, {});
     const bool isRevert = m_commitRole == RevertEditRole;
     if (m_commitRole == Qt::EditRole && editor->property(isTyped).toBool())
         this->model().noteEntry();
@@ -170,7 +186,10 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
         return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
     if (object->parent() == &m_view) { // its viewport
         // The view tells only of releases over the pressed cell, and a hidden window of none.
-        if (event->type() == QEvent::MouseButtonRelease)
+        const auto isLeftButton = [event] {
+            return static_cast<QMouseEvent *>(event)->button() == Qt::LeftButton;
+        };
+        if (event->type() == QEvent::MouseButtonRelease && isLeftButton())
             release(static_cast<QMouseEvent *>(event)->pos());
         else if (event->type() == QEvent::Hide)
             model().endHolding();

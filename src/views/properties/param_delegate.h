@@ -36,7 +36,7 @@ private:
     PipeModel &model() const;
     void commitAs(int role, QWidget *editor);
     void takeOver(QWidget *editor);
-    void renewUntouched(QWidget *editor, const QString &shownBefore);
+    void renewUntouched(QWidget *editor);
 
     void edit(const QModelIndex &index);
     void press(const QModelIndex &index, const QPoint &position);

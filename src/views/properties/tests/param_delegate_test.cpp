@@ -58,6 +58,8 @@ private slots:
     void leavesAloneAnOptionThatAControllerTurns();
     void staysOpenWhileOthersEdit_data();
     void staysOpenWhileOthersEdit();
+    void typedValueIsAnEditOfWhatOthersHaveSet_data();
+    void typedValueIsAnEditOfWhatOthersHaveSet();
     void takesOverNoHalfNote();
     void showsWhatOthersMakeOfAnUntouchedNumber();
     void losesTheKeysForALostEditor_data();
@@ -525,6 +527,40 @@ void ParamDelegateTest::staysOpenWhileOthersEdit()
         QCOMPARE(stored(delay_param::repetitions), repetitions);
         QCOMPARE(stored(delay_param::feedback), feedback);
     }
+}
+
+void ParamDelegateTest::typedValueIsAnEditOfWhatOthersHaveSet_data()
+{
+    QTest::addColumn<QString>("kind");
+    QTest::addColumn<int>("param");
+    QTest::addColumn<QString>("typed");
+    QTest::addColumn<int>("others");
+    QTest::newRow("number") << "Delay" << int(delay_param::repetitions) << "12" << 9;
+    QTest::newRow("number from before") << "Delay" << int(delay_param::repetitions) << "4" << 9;
+    QTest::newRow("note") << "Note Remap" << 1 << "62" << 70;
+    QTest::newRow("note from before") << "Note Remap" << 1 << "60" << 70;
+}
+
+void ParamDelegateTest::typedValueIsAnEditOfWhatOthersHaveSet()
+{
+    QFETCH(QString, kind);
+    QFETCH(int, param);
+    QFETCH(QString, typed);
+    QFETCH(int, others);
+    show(*pipeFromTypeName(kind));
+    const int before = stored(param);
+    const QPointer<QWidget> editor = open(param);
+    QTest::keyClicks(editor, typed);
+    takeOverTyping();
+    m_document->setPipeParameter(m_model->pipeIndex(), pipe(), param, others);
+    QCoreApplication::processEvents();
+    QTest::keyClick(editor, Qt::Key_Tab);
+    QTRY_VERIFY(!editor);
+    QCOMPARE(stored(param), typed.toInt());
+    m_undo->undo();
+    QCOMPARE(stored(param), others);
+    m_undo->setIndex(0);
+    QCOMPARE(stored(param), before);
 }
 
 void ParamDelegateTest::takesOverNoHalfNote()
