@@ -257,6 +257,10 @@ ZentrixSync::Upload ZentrixSync::writePipes(const HeapPipes &preset, int slot)
     // By the first of these requests, a device empties all places for pipes, or place 0 alone.
     const std::vector clearing{request::writePipe(0, {}), request::clearPipes(),
                                request::clearMappings()};
+    // A device that refuses the new mark keeps the old one, which may tell of a copy elsewhere.
+    using enum PresetMark::Content;
+    if (m_mark.content() == EditedKept || m_mark.content() == ForeignKept)
+        m_mark.nameActiveSlot(Foreign);
     // Without a mark, the value Modified tells of a load, which clears it.
     const bool isWritten = writeValue(BoxComValue::Modified, 1) &&
                            writeValue(BoxComValue::BatchState, batch_state::writing) &&

@@ -65,6 +65,12 @@ void DeviceHabitsTest::keepsWorkOfADay()
     QVERIFY(at.bench.deviceLoad(3) && isUntouched());
     device.with([](SimulatedMemory &memory) { memory.load(5); });
     QVERIFY(restart() && isUntouched());
+    at.document.addComment({}, "Sketch", true);
+    at.bench.markSaved("sketch.zxp");
+    at.bench.installDocument(at.document.content(), {});
+    QVERIFY(at.bench.uploadDocument());
+    at.document.addComment({}, "Only here", true);
+    QVERIFY(restart() && at.bench.connectConfirmations(EditorAction::NewPreset).onDevice);
 
     std::set<int> failedPresets, failedMicrotunings;
     QCOMPARE(sync.importDump(failedPresets, failedMicrotunings, sync.exportDump()), 0);
