@@ -92,12 +92,6 @@ bool PresetMark::wasStoredElsewhere()
     return latest != m_latestStore && latest.slot != m_sync.device().currentPreset;
 }
 
-bool PresetMark::wasStoredIn(int slot)
-{
-    const Store latest = latestStore();
-    return latest != m_latestStore && latest.slot == slot;
-}
-
 PresetMark::Store PresetMark::latestStore()
 {
     m_sync.requestValue(BoxComValue::LastStoredPreset);

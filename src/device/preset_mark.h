@@ -60,8 +60,8 @@ public:
     void forget();
     void distrust(); // An old mark must not tell the next session of what it no longer follows.
     // At the device, since the editor took the preset over or stored it
+    bool wasStored() { return latestStore() != m_latestStore; }
     bool wasStoredElsewhere(); // than in the active slot
-    bool wasStoredIn(int slot);
 
 private:
     enum class State { Held, Missing, Lost };

@@ -122,7 +122,7 @@ public:
     void markPreset(); // that the device plays, before the editor reads it
     bool isMarked() const { return m_mark.isHeld(); }
     bool wasStoredElsewhere() { return m_mark.wasStoredElsewhere(); }
-    bool wasStoredIn(int slot) { return m_mark.wasStoredIn(slot); }
+    bool wasStored() { return m_mark.wasStored(); }
     // Neither it nor an earlier state of it is in the active slot.
     bool playsForeignPreset() const { return m_mark.content() >= PresetMark::Content::Foreign; }
     // Without a mark, a store in another slot may have cleared the value Modified.

@@ -36,28 +36,18 @@ Workbench::~Workbench()
     m_undoStack.clear();
 }
 
-// Both write port lists as the document has them: first comes what a control has turned.
-void Workbench::undo()
-{
-    const MidiControlBlock block(m_sync);
-    m_undoStack.undo();
-    if (m_undoStack.isClean() && isStoredStepReplaced())
-        markModified();
-}
+void Workbench::undo() { changeStep(&QUndoStack::undo); }
+void Workbench::redo() { changeStep(&QUndoStack::redo); }
 
-void Workbench::redo()
+void Workbench::changeStep(void (QUndoStack::*change)())
 {
-    const MidiControlBlock block(m_sync);
-    m_undoStack.redo();
-    if (m_undoStack.isClean() && isStoredStepReplaced())
-        markModified();
-}
-
-// The step that was stored is no longer in its slot when somebody has stored another one there at
-// the device since.
-bool Workbench::isStoredStepReplaced()
-{
-    return !hasFile() && isInStep() && m_origin.slot && m_sync.wasStoredIn(*m_origin.slot);
+    {
+        // Undo writes port lists as the document has them: first comes what a control has turned.
+        const MidiControlBlock block(m_sync);
+        (m_undoStack.*change)();
+    }
+    if (m_undoStack.isClean() && m_isOnlyOnDevice && isInStep() && m_sync.wasStored())
+        markModified(); // The slot may have lost it to what was stored at the device.
 }
 
 bool Workbench::hasRoomFor(const PresetContent &preset) const
@@ -117,6 +107,7 @@ void Workbench::markSaved(const QString &fileName)
 void Workbench::markUnmodified()
 {
     m_documentVersion = m_document.getVersion();
+    m_isOnlyOnDevice = !hasFile() && !m_document.isEmpty();
     m_undoStack.setClean();
     emit modifiedChanged();
 }

@@ -128,10 +128,10 @@ private:
     class ExchangeOriginCommand;
 
     void joinDocumentAndDevice();
+    void changeStep(void (QUndoStack::*change)());
     Result<PresetContent> readActivePreset();
     void exchangeWithoutDevice(const PresetContent &preset, const std::function<void()> &exchange);
     void markUnmodified();
-    bool isStoredStepReplaced();
     void finishDownloadedDocument(); // The document holds what the device plays.
     void finishTakeOver();
     void releaseAllProbeSlots(); // All but the monitor's also stop watching.
@@ -153,6 +153,7 @@ private:
     PipelineModel m_document{m_undoStack, m_sync};
     const SyncedPipeNameProvider m_names{m_document};
     Origin m_origin;
+    bool m_isOnlyOnDevice = false; // the unmodified preset, which steps lead back to
     quint64 m_documentVersion = 0;
     bool m_descriptionModified = false;
 };

@@ -94,8 +94,12 @@ void Workbench::onSyncStatusChanged(DeviceStatus status)
     if (m_sync.isSynced())
         return;
     m_origin.slot.reset(); // The next device may be another one, and others change its slots.
-    if (m_documentVersion == noVersion)
-        m_undoStack.resetClean(); // The window may have the only copy now.
+    // The window may have the only copy now. What undo brings back may have been replaced at the
+    // device, which nobody can ask any more.
+    if (m_documentVersion == noVersion || (pipelineModified() && m_isOnlyOnDevice)) {
+        m_undoStack.resetClean();
+        emit modifiedChanged(); // The stack is silent in the middle of an edit.
+    }
 }
 
 // A lost link may report more than one error, also from the middle of an edit.
@@ -159,8 +163,6 @@ void Workbench::disconnectDevice()
 {
     if (!isModified()) // What the device has not stored it goes on playing.
         m_documentVersion = m_document.getVersion();
-    else if (isStoredStepReplaced()) // Nobody can tell after an undo.
-        m_undoStack.resetClean();
     m_sync.disconnectPorts();
     releaseAllProbeSlots();
     m_currentDevice = {};
@@ -340,6 +342,8 @@ Result<> Workbench::deviceStore(int slot)
     m_origin.slot = slot;
     if (!hasFile() && canStoreAll())
         markUnmodified();
+    else if (m_isOnlyOnDevice)
+        m_undoStack.resetClean(); // Steps lead back to what the slot may have held until now.
     return {};
 }
 

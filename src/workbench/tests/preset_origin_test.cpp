@@ -112,10 +112,17 @@ void PresetOriginTest::offersToSaveWhatWouldBeLost_data()
     const QString onDeviceOnly = "sf - - - sf sf sf f";
     row("untouched", nothing, [](Bench &) {});
     row("edited", "sf sf f s sf sf sf f", edit);
-    const auto storeAtDevice = [=](Bench &at, int slot) {
-        edit(at);
+    const auto store = [](Bench &at, int slot) {
         at.zentrix.device.with(
             [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
+    };
+    const auto storeAtDevice = [=](Bench &at, int slot) {
+        edit(at);
+        store(at, slot);
+    };
+    const auto loseLink = [](Bench &at) {
+        at.zentrix.device.unplug();
+        QVERIFY(!at.bench.sync().requestValue(BoxComValue::Model)); // as a poll does
     };
     row("stored at the device, and undone", "sf sf f s sf sf sf f", [=](Bench &at) {
         storeAtDevice(at, 1);
@@ -126,10 +133,61 @@ void PresetOriginTest::offersToSaveWhatWouldBeLost_data()
         storeAtDevice(at, 7);
         at.bench.undo();
     });
+    row("replaced, stored elsewhere, and undone", "sf sf f s sf sf sf f", [=](Bench &at) {
+        storeAtDevice(at, 5);
+        at.bench.noticeStoreAtDevice(); // as a question does that the user cancels
+        store(at, 1);
+        store(at, 5);
+        at.bench.undo();
+    });
+    row("replaced by that of an undone connect, and redone", "sf sf f s sf sf sf f",
+        [=](Bench &at) {
+            at.bench.leaveDevice();
+            addRows(at.document, {"Input > Output"});
+            QVERIFY(at.zentrix.connect());
+            at.bench.adoptDevicePreset(*at.bench.downloadDevicePreset(), false);
+            at.bench.undo();
+            store(at, 1);
+            at.bench.redo();
+        });
     row("stored at the device, left, and undone", inWindowOnly, [=](Bench &at) {
         storeAtDevice(at, 1);
         at.bench.leaveDevice();
         at.bench.undo();
+    });
+    row("stored at the device, lost with it, and undone", inWindowOnly, [=](Bench &at) {
+        storeAtDevice(at, 1);
+        loseLink(at);
+        at.bench.undo();
+    });
+    row("kept when the device loaded another one, and undone", inWindowOnly, [=](Bench &at) {
+        storeAtDevice(at, 1);
+        at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(0); });
+        QVERIFY(at.bench.sync().noticesPresetSwitch());
+        at.bench.leaveDevice();
+        at.bench.undo();
+    });
+    row("stored at an old device, and undone", inWindowOnly, [=](Bench &at) {
+        at.bench.leaveDevice();
+        at.zentrix.device.with([](SimulatedMemory &memory) { memory.firmware = {1, 15, 9}; });
+        QVERIFY(at.takeOver());
+        storeAtDevice(at, 1);
+        at.bench.undo();
+    });
+    row("stored without its comments, and undone", "sf sf f s sf sf sf f", [=](Bench &at) {
+        at.bench.leaveDevice();
+        at.zentrix.device.with([](SimulatedMemory &memory) { memory.firmware = {1, 15, 9}; });
+        QVERIFY(at.takeOver());
+        edit(at);
+        at.document.addComment(at.document.index(0, 0), "Lead", false);
+        QVERIFY(at.bench.deviceStore(1));
+        at.bench.undo();
+        at.bench.undo();
+    });
+    row("edited and undone", nothing, [=](Bench &at) {
+        edit(at);
+        at.bench.undo();
+        loseLink(at);
     });
     row("new after a store at the device", nothing, [=](Bench &at) {
         storeAtDevice(at, 1);
@@ -190,8 +248,7 @@ void PresetOriginTest::offersToSaveWhatWouldBeLost_data()
     });
     row("lost with the device", inWindowOnly, [=](Bench &at) {
         discard(at);
-        at.zentrix.device.unplug();
-        QVERIFY(!at.bench.sync().requestValue(BoxComValue::Model));
+        loseLink(at);
     });
     row("replaced at the device", inWindowOnly, [=](Bench &at) {
         discard(at);
