@@ -131,6 +131,7 @@ private:
 
     void replaceDocument(const PresetContent &preset, const QString &path);
     Result<LoadedPreset> readPresetFile(const QString &path); // tells what went wrong
+    bool saveToChosenFile(const QString &proposal);
     bool writeDocument(const QString &path);
     void updateTitle();
 

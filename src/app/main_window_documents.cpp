@@ -51,7 +51,9 @@ void MainWindow::openDocument()
 bool MainWindow::openPreset(const QString &path)
 {
     const auto command = m_bench.beginCommand();
-    if (!confirmUnsavedChanges(EditorAction::OpenPreset))
+    // Whoever opens the open file wants back what it holds.
+    const bool isOpen = m_bench.hasFile() && QFileInfo(path) == QFileInfo(m_bench.fileName());
+    if (!confirmUnsavedChanges(isOpen ? EditorAction::ReloadFile : EditorAction::OpenPreset))
         return false;
     const Result<LoadedPreset> loaded = readPresetFile(path);
     if (!loaded)
@@ -98,10 +100,12 @@ bool MainWindow::saveDocument()
            writeDocument(m_bench.fileName());
 }
 
-bool MainWindow::saveDocumentAs()
+bool MainWindow::saveDocumentAs() { return saveToChosenFile(m_bench.fileName()); }
+
+bool MainWindow::saveToChosenFile(const QString &proposal)
 {
     const auto command = m_bench.beginCommand();
-    const QString path = askPresetToSave(this, m_bench.fileName());
+    const QString path = askPresetToSave(this, proposal);
     return !path.isEmpty() && writeDocument(path);
 }
 
@@ -150,7 +154,10 @@ bool MainWindow::confirmUnsavedChanges(EditorAction reason)
         askToSave(work, proposal, m_sync.currentPreset(), this);
     if (saved && saved->onDevice && !m_sync.isConnected()) // It went while the user was asked.
         return confirmUnsavedChanges(reason);
-    return saved && (!saved->inWindow || saveDocument()) &&
+    const auto save = [this, reason] { // A file that is opened again must not be replaced before.
+        return reason == EditorAction::ReloadFile ? saveToChosenFile({}) : saveDocument();
+    };
+    return saved && (!saved->inWindow || save()) &&
            (!saved->onDevice || report(m_bench.deviceStore(m_sync.currentPreset())));
 }
 

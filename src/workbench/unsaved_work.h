@@ -9,7 +9,8 @@ enum class EditorAction {
     OpenPreset,
     UpgradeFirmware,
     LoadDevicePreset,
-    ReloadSlot // the active one, be it with imported data
+    ReloadSlot, // the active one, be it with imported data
+    ReloadFile  // that of the open preset
 };
 
 struct UnsavedWork {

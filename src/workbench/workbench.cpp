@@ -18,8 +18,9 @@ constexpr struct {
     {true,  true,  true }, // UpgradeFirmware
     {true,  true,  true }, // LoadDevicePreset
     {false, true,  true }, // ReloadSlot
+    {true,  true,  true }, // ReloadFile
 };
-static_assert(std::size(offers) == static_cast<int>(EditorAction::ReloadSlot) + 1);
+static_assert(std::size(offers) == static_cast<int>(EditorAction::ReloadFile) + 1);
 
 } // namespace
 

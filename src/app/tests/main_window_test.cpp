@@ -92,6 +92,8 @@ private slots:
     void damagedFileChangesNothing();
     void asksBeforeItReplacesAFileThatNobodyTyped();
     void asksBeforeItReplacesWhatSomebodyElseSaved();
+    void enterKeepsTheFileThatIsOpenedAgain_data();
+    void enterKeepsTheFileThatIsOpenedAgain();
     void editAfterUndoIsUnsaved();
     void closesWhenTheUserAgrees();
     void savesTheValueThatIsBeingTyped();
@@ -252,6 +254,36 @@ void MainWindowTest::asksBeforeItReplacesWhatSomebodyElseSaved()
     QVERIFY(second.saveDocument());
     QVERIFY(fileBytes(file) != saved);
     QVERIFY(second.saveDocument());
+}
+
+void MainWindowTest::enterKeepsTheFileThatIsOpenedAgain_data()
+{
+    QTest::addColumn<QString>("name");
+    QTest::newRow("by its name") << "again.zxp";
+    QTest::newRow("by a link") << "link.zxp";
+}
+
+// The user wants back what it holds.
+void MainWindowTest::enterKeepsTheFileThatIsOpenedAgain()
+{
+    QFETCH(QString, name);
+    EditedWindow window;
+    const QString copy = path("copy-of-" + name);
+    chooseFile(path("again.zxp"), [&window] { QVERIFY(window.saveDocument()); });
+    QFile::link(path("again.zxp"), path("link.zxp"));
+    const QByteArray saved = fileBytes(path("again.zxp"));
+    const auto pressEnter = [](QWidget &dialog) { QTest::keyClick(&dialog, Qt::Key_Return); };
+
+    window.addPipeline();
+    answerDialog(pressEnter >> pressEnter >> cancel);
+    QVERIFY(!window.openPreset(path(name)));
+    QCOMPARE(window.pipelineCount(), 2);
+    answerDialog(pressEnter >> enterFileName(copy));
+    QVERIFY(window.openPreset(path(name)));
+    QCOMPARE(window.pipelineCount(), 1);
+    QCOMPARE(fileBytes(path("again.zxp")), saved);
+    QVERIFY(window.openPreset(copy));
+    QCOMPARE(window.pipelineCount(), 2);
 }
 
 void MainWindowTest::editAfterUndoIsUnsaved()
