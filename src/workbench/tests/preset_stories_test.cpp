@@ -5,6 +5,7 @@
 
 #include <QtTest>
 
+#include <ranges>
 #include <set>
 
 namespace {
@@ -45,6 +46,12 @@ struct Story : OpenPreset {
             edits.makeOne();
     }
     void undo(int) { bench.undo(); }
+    void undoAll(int)
+    {
+        while (bench.undoStack().canUndo())
+            bench.undo();
+    }
+    void redo(int) { bench.redo(); }
     void save(int)
     {
         bench.markSaved("song.zxp");
@@ -73,9 +80,11 @@ struct Story : OpenPreset {
     {
         zentrix.device.with(
             [slot](SimulatedMemory &memory) { memory.answer(request::storePreset(slot)); });
-        kept.insert(playedBytes());
         origins[slot] = played;
+        const QByteArray before = playedBytes();
         follow();
+        if (playedBytes() != before) // Without a mark, the store has passed for a load.
+            played = origins[bench.sync().currentPreset()];
     }
     void loadAtDevice(int slot)
     {
@@ -86,7 +95,7 @@ struct Story : OpenPreset {
     void turnKnob(int value)
     {
         const auto pipe = static_cast<pipe_id_t>(1 + edits.below(3));
-        const bool wasKept = kept.contains(playedBytes());
+        const bool wasKept = isKept();
         zentrix.device.with([=](SimulatedMemory &memory) { memory.turnKnob(pipe, 1, value); });
         if (wasKept) // Nobody is asked for the sake of a knob.
             kept.insert(playedBytes());
@@ -127,12 +136,17 @@ struct Story : OpenPreset {
     {
         return zentrix.device.with([](SimulatedMemory &memory) { return bytesOf(memory.live()); });
     }
+    bool isKept() // what the device plays, by a slot or a file
+    {
+        const QByteArray bytes = playedBytes();
+        return kept.contains(bytes) || zentrix.device.with([&bytes](SimulatedMemory &memory) {
+            return std::ranges::any_of(std::views::iota(0, slotCount), [&](int slot) {
+                return bytesOf(memory.stored(slot)) == bytes;
+            });
+        });
+    }
     QString problem()
     {
-        zentrix.device.with([this](SimulatedMemory &memory) {
-            for (int slot = 0; slot < slotCount; ++slot)
-                kept.insert(bytesOf(memory.stored(slot)));
-        });
         bench.noticeStoreAtDevice(); // as the window does before it asks
         if (hasFailed)
             return "a command failed";
@@ -146,7 +160,7 @@ struct Story : OpenPreset {
         }
         const UnsavedWork work = bench.connectConfirmations(EditorAction::NewPreset);
         const bool isAsked = work.onDevice || work.inWindow;
-        return isAsked || document.isEmpty() || kept.contains(playedBytes())
+        return isAsked || document.isEmpty() || isKept()
                    ? ""
                    : "a new preset would replace this one unasked";
     }
@@ -154,7 +168,7 @@ struct Story : OpenPreset {
     RandomEdits edits;
     // Presets of one origin are states of the same preset, and may replace each other.
     int origins[slotCount] = {0, 1, 2, 3}, played = 0, latest = slotCount;
-    std::set<QByteArray> kept; // by a slot or a file, at any time
+    std::set<QByteArray> kept; // by a file
     bool hasFailed = false, isTakenBack = false;
 };
 
@@ -165,6 +179,8 @@ constexpr struct {
     {"edit",            &Story::edit         },
     {"edit",            &Story::edit         },
     {"undo",            &Story::undo         },
+    {"undo all",        &Story::undoAll      },
+    {"redo",            &Story::redo         },
     {"save",            &Story::save         },
     {"store",           &Story::store        },
     {"load",            &Story::load         },
