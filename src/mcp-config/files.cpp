@@ -4,6 +4,7 @@
 #include <climits>
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -78,6 +79,29 @@ bool prepareToReplace(int file, const std::string &path)
     return fchmod(file, old.st_mode & (keepsGroup ? 0777 : 0707)) == 0;
 }
 
+// Whoever saves `target` right between a look at it and a rename would lose that. So the files
+// change places, and again until what comes out is what was there at the look before.
+bool replaceIfUnchanged(const std::string &draft, const std::string &text,
+                        const std::string &target, const std::optional<std::string> &before)
+{
+    const auto move = [&](unsigned how) {
+        return renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, target.c_str(), how) == 0;
+    };
+    if (before ? readWholeFile(target) != before : !isMissing(target))
+        return false;
+    if (!move(before ? RENAME_EXCHANGE : RENAME_NOREPLACE))
+        return errno == EINVAL && rename(draft.c_str(), target.c_str()) == 0; // as on NFS
+    if (!before)
+        return true;
+    std::optional<std::string> expected = before, placed = text;
+    for (auto found = readWholeFile(draft); found != expected; found = readWholeFile(draft)) {
+        expected = std::exchange(placed, found);
+        if (!move(RENAME_EXCHANGE))
+            return false;
+    }
+    return placed == text;
+}
+
 } // namespace
 
 bool isDirectory(const std::string &path) { return typeOf(path) == fs::file_type::directory; }
@@ -114,8 +138,8 @@ std::optional<std::string> readWholeFile(const std::string &path)
     return file.eof() ? std::optional(text) : std::nullopt;
 }
 
-bool writeWholeFile(const std::string &path, std::string_view text,
-                    const std::function<bool()> &mayReplace)
+bool writeWholeFile(const std::string &path, const std::string &text,
+                    const std::optional<std::string> &before)
 {
     const std::string target = linkTarget(path);
     std::string draft = target + ".XXXXXX";
@@ -123,11 +147,10 @@ bool writeWholeFile(const std::string &path, std::string_view text,
     if (file < 0)
         return false;
     const bool isPrepared = prepareToReplace(file, target);
-    if (writeAndClose(file, text) && isPrepared && mayReplace() &&
-        rename(draft.c_str(), target.c_str()) == 0)
-        return true;
+    const bool isWritten = writeAndClose(file, text) && isPrepared;
+    const bool isReplaced = isWritten && replaceIfUnchanged(draft, text, target, before);
     unlink(draft.c_str());
-    return false;
+    return isReplaced;
 }
 
 Creation createPrivateFile(const std::string &path, std::string_view text)

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,10 +16,10 @@ bool makeParentDirectories(const std::string &path);
 
 std::optional<std::string> readWholeFile(const std::string &path);
 // Creates a file or replaces it in one step, with its access rights kept. After a failure, as with
-// a write-protected file, the old one stands as it was. `mayReplace` is asked last: until then, it
-// can take long to get the new text onto the disk.
-bool writeWholeFile(const std::string &path, std::string_view text,
-                    const std::function<bool()> &mayReplace);
+// a write-protected file, the old one stands as it was. `before` is what the file held, nothing if
+// there was none: what another program has saved there meanwhile stays.
+bool writeWholeFile(const std::string &path, const std::string &text,
+                    const std::optional<std::string> &before);
 
 enum class Creation { Done, NameTaken, Failed };
 // A new file that only its owner can read. A failure leaves nothing behind.

@@ -129,9 +129,10 @@ ToolResult ToolBase::prepareChange(const File &file) const
 ToolResult ToolBase::write(const File &file, const std::string &text) const
 {
     // The client saves its own settings there, too.
-    const auto isUnchanged = [&] { return readFile() == file; };
-    if (writeWholeFile(configPath(), file.byteOrderMark + text, isUnchanged))
+    const std::string before = file.byteOrderMark + file.text;
+    if (writeWholeFile(configPath(), file.byteOrderMark + text,
+                       file.exists ? std::optional(before) : std::nullopt))
         return {};
-    return failure(isUnchanged() ? "could not write config file"
-                                 : "config file was changed meanwhile; please try again");
+    return failure(readFile() == file ? "could not write config file"
+                                      : "config file was changed meanwhile; please try again");
 }

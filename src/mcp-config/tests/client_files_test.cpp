@@ -7,6 +7,9 @@
 
 #include <QTest>
 
+#include <atomic>
+#include <thread>
+
 #include <sys/stat.h>
 
 namespace {
@@ -391,6 +394,39 @@ private slots:
         QCOMPARE(outcome(json, &ToolBase::uninstall, R"({"mcpServers": {"zentrix-mcp": {}}})"),
                  refused);
         QCOMPARE(outcome(toml, &ToolBase::uninstall, "[mcp_servers.zentrix-mcp]\n"), refused);
+    }
+
+    // Between the last look at the file and its replacement, there is always a moment.
+    void keepsWhatClientSavesAtAnyMoment()
+    {
+        const ConfiguratorHome home;
+        qputenv("XDG_DATA_HOME", home.path().toUtf8()); // for the backups
+        savedFile = home.filePath("settings");
+        const std::string path = savedFile.toStdString();
+        const McpServersTool tool(savingClient, EnvStyle::Literal,
+                                  {
+                                      {"/new", {}},
+                                      {"/new", {}}
+        });
+        std::atomic<bool> isOver = false;
+        int saved = 0, lost = 0;
+        putFile(savedFile, "{\"saved\": 0}");
+        std::thread client([&] {
+            while (!isOver) {
+                QJsonObject settings = QJsonDocument::fromJson(fileBytes(savedFile)).object();
+                lost += settings["saved"].toInt() != saved;
+                settings["saved"] = ++saved;
+                putFile(savedFile + ".new", QJsonDocument(settings).toJson());
+                std::rename((path + ".new").c_str(), path.c_str());
+                std::this_thread::sleep_for(std::chrono::microseconds(500 + saved * 37 % 3000));
+            }
+        });
+        lookups = 3; // The client saves by itself.
+        for (int i = 0; i < 500; ++i)
+            (void)(i % 2 ? tool.uninstall() : tool.install());
+        isOver = true;
+        client.join();
+        QCOMPARE(lost, 0);
     }
 
     void changesNothingWhereItCannotWrite_data() { addBothFormats(); }
