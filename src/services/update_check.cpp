@@ -78,12 +78,16 @@ void UpdateCheck::runStartupUpdateCheck()
 {
     if (!isAutomatic())
         return showWhatsNew(WhatsNewScenario::Startup);
+    const int newsTold = m_newsTold;
+    const QStringList knownReleases = latestReleases();
     if (const std::optional<WebResponse> response = downloadFeed(Report::OnlyNews)) {
         const bool isUsable = takeFeed(*response);
-        tellUnasked([this, isUsable] {
+        const auto tell = [this, isUsable] {
             if (!isUsable || !reportNews(Report::OnlyNews))
                 showWhatsNew(WhatsNewScenario::Startup);
-        });
+        };
+        // What was told during the download, by the feed from before, may be all there is to tell.
+        tellUnasked(tell, latestReleases() == knownReleases ? newsTold : m_newsTold);
     }
 }
 
@@ -91,16 +95,20 @@ void UpdateCheck::onDeviceConnected()
 {
     seenFirmware.set(formatVersionTriple(m_host.bench.currentDevice().firmwareVersion));
     if (isAutomatic())
-        tellUnasked([this] { checkFirmwareForUpdates(); });
+        tellUnasked([this] { checkFirmwareForUpdates(); }, m_newsTold);
 }
 
 // The user may have gone on meanwhile, and the next Enter would close the news unread. The change
-// log tells all news at once: whoever sees it while some wait needs no second one.
-void UpdateCheck::tellUnasked(const std::function<void()> &tell)
+// log tells all news at once: whoever has seen it since `newsTold` was read needs no second one.
+void UpdateCheck::tellUnasked(const std::function<void()> &tell, int newsTold)
 {
-    whenUserIsFree(this, [this, tell, seen = m_changeLogsSeen] {
-        if (seen == m_changeLogsSeen)
+    whenUserIsFree(this, [this, tell, newsTold] {
+        if (isMessageUnread()) {
+            showLatestMessage();
+            tellUnasked(tell, newsTold); // The user may have typed on into the message.
+        } else if (newsTold == m_newsTold) {
             tell();
+        }
     });
 }
 
@@ -118,6 +126,8 @@ void UpdateCheck::runUpdateCheck()
     if (!response)
         return;
     const bool isUsable = takeFeed(*response);
+    if (isUsable)
+        ++m_newsTold; // The answer tells what still waits for the user.
     whenUserIsFree(this, [this, isUsable, status = response->status] {
         if (isUsable)
             reportNews(Report::Everything);
@@ -219,7 +229,8 @@ void UpdateCheck::showWhatsNew(WhatsNewScenario scenario, bool required)
     const std::optional<NewsFeed> feed = newestFeed();
     if (!feed)
         return showError(&m_host.window, tr("Couldn't get the Changelog data!"));
-    setLatestMessage(feed->message);
+    if (!m_storedFeed)
+        setLatestMessage(feed->message);
     showUnreadMessage();
 
     const bool isRequired = required && scenario == WhatsNewScenario::FirmwareUpdate;
@@ -231,7 +242,7 @@ void UpdateCheck::showWhatsNew(WhatsNewScenario scenario, bool required)
                          feed->latest, {scenario, m_storedFeed && isEmbeddedNewer(), isRequired});
     // The dialog opens by itself, so AI clients need not wait for it.
     const serial_number_t device = m_host.bench.currentDevice().serial;
-    ++m_changeLogsSeen;
+    ++m_newsTold;
     const int choice = dialog.exec();
     if (choice == WhatsNewDialog::UpdateFirmware && m_host.bench.currentDevice().serial != device)
         return showError(
@@ -270,8 +281,13 @@ void UpdateCheck::setLatestMessage(const NewsMessage &message)
 
 void UpdateCheck::showUnreadMessage()
 {
-    if (m_latestMessage.version != lastMessageVersion.value())
+    if (isMessageUnread())
         showLatestMessage();
+}
+
+bool UpdateCheck::isMessageUnread() const
+{
+    return m_latestMessage.isActive() && m_latestMessage.version != lastMessageVersion.value();
 }
 
 void UpdateCheck::showLatestMessage()
@@ -304,6 +320,11 @@ online_version_t UpdateCheck::latest(UpdateKind kind) const
     const FeedVersionInfo feed = newestFeed() ? newestFeed()->latest : FeedVersionInfo();
     const online_version_t records[] = {feed.editor, feed.firmware, {}};
     return records[static_cast<int>(kind)];
+}
+
+QStringList UpdateCheck::latestReleases() const
+{
+    return {latest(UpdateKind::Editor).version, latest(UpdateKind::Firmware).version};
 }
 
 bool UpdateCheck::isUpdateAvailable(const Installed &program) const

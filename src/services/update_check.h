@@ -44,7 +44,7 @@ private:
         QString version;
     };
 
-    void tellUnasked(const std::function<void()> &tell); // once the user is free
+    void tellUnasked(const std::function<void()> &tell, int newsTold); // once the user is free
     void runUpdateCheck();
     std::optional<WebResponse> downloadFeed(Report report) const; // nothing when cancelled
     bool takeFeed(const WebResponse &response);                   // false when it is of no use
@@ -57,11 +57,13 @@ private:
     void carryOut(int choice); // of the dialog
     void setLatestMessage(const NewsMessage &message);
     void showUnreadMessage();
+    bool isMessageUnread() const;
     void showLatestMessage();
 
     bool isEmbeddedNewer() const;
     const std::optional<NewsFeed> &newestFeed() const;
     online_version_t latest(UpdateKind kind) const;
+    QStringList latestReleases() const;
     bool isUpdateAvailable(const Installed &program) const;
     std::vector<Installed> devicePrograms() const;
     QString deviceFirmware() const;
@@ -71,5 +73,5 @@ private:
     Source m_source;
     std::optional<NewsFeed> m_storedFeed, m_embeddedFeed;
     NewsMessage m_latestMessage;
-    int m_changeLogsSeen = 0;
+    int m_newsTold = 0; // how often
 };

@@ -27,6 +27,8 @@ namespace {
 
 constexpr int patience = 60'000;
 constexpr char firmwareOffer[] = "Firmware Update Available";
+constexpr char announcement[] = R"({"version": 7, "start": "2001-01-01T00:00:00Z", "title": "Hello",
+                                    "end": "2999-01-01T00:00:00Z", "contents": "<p>News</p>"})";
 const QByteArray firmware = firmwareFile("new", imageOf(1000));
 
 // The editor, its user, a device with two presets, and the maker's services. These offer the
@@ -126,6 +128,7 @@ private slots:
     void offersNoUpdateToWhoTypes();
     void tellsOnceToWhoConnectsFirst_data();
     void tellsOnceToWhoConnectsFirst();
+    void tellsOnceToWhoConnectsDuringTheCheck();
     void unusableFeedChangesNothing_data();
     void unusableFeedChangesNothing();
     void newerBuiltInFeedWins();
@@ -148,8 +151,7 @@ private:
 void ServicesInWindowTest::tellsNewsOnce()
 {
     World world;
-    world.feed.message = R"({"version": 7, "start": "2001-01-01T00:00:00Z", "title": "Hello",
-                             "end": "2999-01-01T00:00:00Z", "contents": "<p>News</p>"})";
+    world.feed.message = announcement;
     world.publish();
     QCOMPARE(world.start(), QStringList({"Hello", "What's New?"}));
     QCOMPARE(world.start(), QStringList());
@@ -205,6 +207,22 @@ void ServicesInWindowTest::tellsOnceToWhoConnectsFirst()
     QCOMPARE(world.user.takeSeen(), QStringList());
 }
 
+void ServicesInWindowTest::tellsOnceToWhoConnectsDuringTheCheck()
+{
+    World world;
+    world.start();
+    world.feed.message = announcement;
+    world.publish();
+    const QAction &check = world.action("actionCheckForUpdates");
+    connect(&check, &QAction::changed, &check, [&] {
+        if (!check.isEnabled())
+            QTimer::singleShot(0, &world.action("actionConnect"), &QAction::trigger);
+    });
+    world.window->findChild<UpdateCheck *>()->runStartupUpdateCheck();
+    QTest::qWait(1000); // longer than whoever waits for the user
+    QCOMPARE(world.user.takeSeen(), QStringList({firmwareOffer, "Hello"}));
+}
+
 void ServicesInWindowTest::unusableFeedChangesNothing_data()
 {
     QTest::addColumn<int>("status");
@@ -232,7 +250,10 @@ void ServicesInWindowTest::newerBuiltInFeedWins()
 {
     World world;
     world.builtIn.wversion = world.feed.wversion + 1;
-    world.start();
+    world.feed.message = announcement;
+    world.publish();
+    QCOMPARE(world.start(), QStringList({"Hello", "What's New?"}));
+    QVERIFY(world.action("actionLatestMessage").isVisible());
     QCOMPARE(world.choose("actionConnect"), QStringList());
     QCOMPARE(world.choose("actionCheckForUpdates"),
              {QString("The Editor version %1 is the latest available!").arg(product::version)});
