@@ -24,6 +24,11 @@ QString draggedPreset(const QMimeData &data)
     return isPresetName(path) ? path : QString();
 }
 
+bool carriesFile(const QMimeData &data)
+{
+    return std::ranges::any_of(data.urls(), &QUrl::isLocalFile);
+}
+
 // After a move, the program that the file is dragged from would delete it.
 void acceptCopy(QDropEvent &event)
 {
@@ -174,12 +179,12 @@ void MainWindow::closeEvent(QCloseEvent *event)
         m_localApi->stop(); // What a client changed from now on would be lost.
 }
 
-// A text field would take the address of the file as text, and may tell its source to delete it.
+// A text field would take the address of a file as text, and may tell its source to delete it.
 bool MainWindow::eventFilter(QObject *object, QEvent *event)
 {
     if (event->type() != QEvent::DragEnter || !object->isWidgetType() ||
         static_cast<QWidget *>(object)->isWindow() ||
-        draggedPreset(*static_cast<QDragEnterEvent *>(event)->mimeData()).isEmpty())
+        !carriesFile(*static_cast<QDragEnterEvent *>(event)->mimeData()))
         return QMainWindow::eventFilter(object, event);
     event->ignore(); // so it goes on to the window
     return true;

@@ -185,6 +185,14 @@ void MainWindowTest::opensADroppedFile()
         QCOMPARE(drop.dropAction(), Qt::CopyAction); // or the file would be deleted
         QTRY_COMPARE(window.pipelineCount(), 1);
     }
+
+    data.setUrls({QUrl("file:///one.zxp"), QUrl("file:///two.zxp")});
+    data.setText("/one.zxp /two.zxp");
+    for (QWidget *const place : places) {
+        QDragEnterEvent enter({5, 5}, Qt::MoveAction, &data, Qt::LeftButton, Qt::ShiftModifier);
+        QApplication::sendEvent(place, &enter);
+        QVERIFY(!enter.isAccepted());
+    }
 }
 
 void MainWindowTest::damagedFileChangesNothing_data()
