@@ -86,7 +86,8 @@ Answer<PatchExtended> Client::fetchPatch(const Patch &listed, const std::stop_to
 
 Answer<QByteArray> Client::download(const QByteArray &url, const std::stop_token &stop) const
 {
-    if (!url.startsWith(m_connection.origin + '/'))
+    const QByteArray ownSite = m_connection.origin + '/'; // in capitals or not
+    if (url.left(ownSite.size()).compare(ownSite, Qt::CaseInsensitive) != 0)
         return failed(RESULT_INVALID);
     const auto response =
         m_connection.get(url.mid(m_connection.origin.size()), usualLimits(), stop);

@@ -184,8 +184,9 @@ private slots:
         const PatchExtended patch = client.fetchPatch(listed).value();
         QCOMPARE(patch.title, "As listed");
         m_service->answer("/moved", redirect(patch.files.first().url.toUtf8()));
-        QCOMPARE(client.download(m_service->origin() + "/moved").value(),
-                 fileBytes(FakePresetgarden::snapshotFolder() + "/octave_up.zxp"));
+        for (const QByteArray &site : {m_service->origin(), m_service->origin().toUpper()})
+            QCOMPARE(client.download(site + "/moved").value(),
+                     fileBytes(FakePresetgarden::snapshotFolder() + "/octave_up.zxp"));
         listed.id = 9;
         QCOMPARE(codeOf(client.fetchPatch(listed)), RESULT_REQUEST_FAILED);
     }
