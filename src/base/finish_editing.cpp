@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenuBar>
+#include <QPlainTextEdit>
 #include <QTimer>
 
 namespace {
@@ -26,7 +27,9 @@ public:
 
     bool eventFilter(QObject *object, QEvent *event) override
     {
-        const auto *const widget = qobject_cast<QWidget *>(object);
+        const auto *widget = qobject_cast<QWidget *>(object);
+        if (widget && qobject_cast<QPlainTextEdit *>(widget->parentWidget()))
+            widget = widget->parentWidget(); // Clicks on it reach its viewport.
         const bool takesText = widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
         if (takesText && event->type() == QEvent::KeyPress)
             noteKey(static_cast<QKeyEvent *>(event)->key());
@@ -34,7 +37,9 @@ public:
             latestKey.start(); // of a name that is looked for in a list
         else if (takesText && event->type() == QEvent::InputMethod)
             noteKey();
-        else if (widget && !takesText && event->type() == QEvent::MouseButtonPress)
+        else if (takesText && event->type() == QEvent::MouseButtonPress)
+            latestKey.start(); // Whoever clicks into a text is about to type.
+        else if (widget && event->type() == QEvent::MouseButtonPress)
             latestKey.invalidate(); // The keys no longer have the user.
         return false;
     }

@@ -25,6 +25,6 @@ void onFinishEditing(QObject *editor, const std::function<void()> &finish,
 void guardTyping(QWidget *editor);
 // Where the user types; null for an editor without text.
 QLineEdit *lineEditOf(QWidget &editor);
-// Whether somebody has typed text, or opened an editor, a moment ago. What opens now would get the
-// next keys.
+// Whether somebody has typed text, clicked into one, or opened an editor, a moment ago. What opens
+// now would get the next keys.
 bool isTyping();

@@ -18,6 +18,7 @@
 #include <QDesktopServices>
 #include <QJsonDocument>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -169,15 +170,16 @@ void ServicesInWindowTest::tellsNewsOnce()
     QCOMPARE(world.choose("actionWhatsNew"), {"What's New?"});
 }
 
-// Who looks for a shared preset may end with Enter, which starts what is offered.
+// Their next Enter would close the offer unread.
 void ServicesInWindowTest::offersNoUpdateToWhoTypes()
 {
     World world;
     world.start();
     world.feed.editor = {"99.0.0", false, "download://new-editor"};
     world.publish();
-    QLineEdit search;
-    QTest::keyClick(&search, Qt::Key_A);
+    QPlainTextEdit description;
+    QTest::keyClick(&description, Qt::Key_A);
+    QTest::mouseClick(description.viewport(), Qt::LeftButton); // and types on there
     QCOMPARE(world.start(), QStringList());
     EVENTUALLY(world.user.takeSeen() == QStringList("Editor Update Available"));
 }
