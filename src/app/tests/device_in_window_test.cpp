@@ -19,6 +19,7 @@
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPushButton>
 #include <QSignalSpy>
 #include <QStatusBar>
@@ -306,6 +307,11 @@ void DeviceInWindowTest::nudgeEndsWithItsButton_data()
         [](Studio &studio) { studio.window.findChild<QAction *>("actionUndo")->trigger(); });
     QTest::newRow("hidden") << Command([](Studio &studio) { studio.window.hide(); });
     QTest::newRow("another pipe") << Command([](Studio &studio) { studio.select(0, 0); });
+    QTest::newRow("a menu opened by keys") << Command([](Studio &) {
+        QMenu menu;
+        menu.popup({});
+        QTest::mouseRelease(&menu, Qt::LeftButton);
+    });
     QTest::newRow("a key presses another button") << Command([](Studio &studio) {
         studio.properties().setFocus();
         studio.properties().setCurrentIndex(studio.valueCell(clock_param::nudgeDown));

@@ -182,17 +182,19 @@ void ParamDelegate::edit(const QModelIndex &index)
 
 bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
 {
-    if (object == &m_view)
+    if (object == &m_view) {
+        // A menu or a box that comes by itself gets the release of a pressed button.
+        if (event->type() == QEvent::FocusOut)
+            model().endHolding();
         return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
+    }
     if (object->parent() == &m_view) { // its viewport
-        // The view tells only of releases over the pressed cell, and a hidden window of none.
+        // The view tells only of releases over the pressed cell.
         const auto isLeftButton = [event] {
             return static_cast<QMouseEvent *>(event)->button() == Qt::LeftButton;
         };
         if (event->type() == QEvent::MouseButtonRelease && isLeftButton())
             release(static_cast<QMouseEvent *>(event)->pos());
-        else if (event->type() == QEvent::Hide)
-            model().endHolding();
         return false;
     }
     // A menu that is used by keys gives the focus back to the editor.
