@@ -101,9 +101,10 @@ void PipelineView::dragEnterEvent(QDragEnterEvent *event)
 void PipelineView::dragMoveEvent(QDragMoveEvent *event)
 {
     QTableView::dragMoveEvent(event); // scrolls at the edges
-    // From another program, Qt suggests a copy wherever that leaves the choice to the target.
-    if (!event->source() && event->possibleActions() & Qt::MoveAction)
-        event->setDropAction(Qt::MoveAction);
+    // Qt keeps to the action of the first move, whatever keys are pressed later. From another
+    // program, it suggests a copy wherever that leaves the choice to the target.
+    const bool isForeignMove = !event->source() && event->possibleActions() & Qt::MoveAction;
+    event->setDropAction(isForeignMove ? Qt::MoveAction : event->proposedAction());
     const QModelIndex target = nearestCell(event->pos());
     const bool accepts =
         m_document->canDropMimeData(event->mimeData(), event->dropAction(), -1, -1, target);
@@ -114,6 +115,8 @@ void PipelineView::dragMoveEvent(QDragMoveEvent *event)
         advise({});
     else if (isNewRow && event->source() != this && drag::readPipes(*event->mimeData()))
         advise(adviceOnRefusal(isNewRow));
+    else if (drag::readComment(*event->mimeData()))
+        advise(tr("There is no room for this comment."));
 }
 
 void PipelineView::dragLeaveEvent(QDragLeaveEvent *event)

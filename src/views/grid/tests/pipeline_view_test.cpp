@@ -99,6 +99,7 @@ private slots:
     void selectsTheCurrentPipe();
     void acceptsDrops_data();
     void acceptsDrops();
+    void saysThatACommentHasNoRoom();
     void leavesFilesToTheWindow();
     void keepsWhatNobodyTakes();
     void dragsTheSelectedPipeWithCtrl();
@@ -401,6 +402,21 @@ void PipelineViewTest::acceptsDrops()
         QApplication::sendEvent(grid, &drop);
     }
     QCOMPARE(preset.rows(), rows);
+}
+
+void PipelineViewTest::saysThatACommentHasNoRoom()
+{
+    const QString comment(600, 'x');
+    ShownPreset preset({"# " + comment});
+    QSignalSpy advice(&preset.view, &PipelineView::adviceChanged);
+    QMimeData data;
+    drag::write(data, CommentDrag{0, comment});
+    QDragEnterEvent enter({10, 10}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(preset.view.viewport(), &enter);
+    QDragMoveEvent move({10, 10}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(preset.view.viewport(), &move);
+    QVERIFY(!move.isAccepted());
+    QCOMPARE(advice.value(0).value(0).toString(), QString("There is no room for this comment."));
 }
 
 void PipelineViewTest::leavesFilesToTheWindow()
