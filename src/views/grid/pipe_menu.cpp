@@ -114,6 +114,8 @@ void PipeMenu::triggerPipeMenuEntry(Cell cell, int action) const
     if (!cell.isValid() || !isUpToDate())
         return;
     const QModelIndex index = m_document.index(cell);
+    // Presets go above the row, whatever becomes of the pipe meanwhile.
+    const QModelIndex row = m_document.index(cell.row, 0);
     switch (action) {
     case Remove:
         if (m_document.table().getRowType(cell.row) == MidiPipelineTableModel::CommentRow)
@@ -129,20 +131,20 @@ void PipeMenu::triggerPipeMenuEntry(Cell cell, int action) const
         m_document.toggleBypass(index);
         break;
     case InsertFile:
-        m_inserter.insertPresetFromFile(index);
+        m_inserter.insertPresetFromFile(row);
         break;
     case ChangePort:
         askChangePortOfAll(index);
         break;
     case InsertCurrentPreset:
-        m_inserter.insertContent(tr("Current Preset"), index, m_document.content());
+        m_inserter.insertContent(tr("Current Preset"), row, m_document.content());
         break;
     case AddComment:
         requestAddComment(m_document, cell.row, m_parent);
         break;
     default:
         if (action >= InsertFirstStoredPreset && action < AddComment)
-            m_inserter.insertStoredPreset(index, action - InsertFirstStoredPreset);
+            m_inserter.insertStoredPreset(row, action - InsertFirstStoredPreset);
     }
 }
 

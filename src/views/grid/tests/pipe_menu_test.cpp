@@ -12,7 +12,7 @@
 
 namespace {
 
-enum { duplicateWithMappings = 2, changePort = 5, insertSlot3 = 9 };
+enum { duplicateWithMappings = 2, insertFile = 4, changePort = 5, insertSlot3 = 9 };
 
 // In step, with a preset in slot 3.
 struct Device final : DummySync {
@@ -182,7 +182,7 @@ void PipeMenuTest::insertsAFileWhereItsRowHasGone()
     DummySync sync;
     QUndoStack undo;
     PipelineModel document(undo, sync);
-    addRows(document, {"Input > Output", "Input > Output", "Input > Transpose > Output"});
+    addRows(document, {"Input > Output", "Input > Output", "Input > Transpose > Delay > Output"});
     const auto removeFirstRow = [&] { document.removePipe(document.index(0, 0)); };
     QTemporaryFile file;
     QVERIFY(file.open());
@@ -192,10 +192,11 @@ void PipeMenuTest::insertsAFileWhereItsRowHasGone()
     Provider provider;
     provider.file = file.fileName();
     provider.duringChoice = [&] {
+        document.removePipe(document.index(2, 1)); // whose menu was opened
         removeFirstRow();
         answerAndClose([&](QWidget &) { removeFirstRow(); });
     };
-    PresetInserter(document, provider, nullptr).insertPresetFromFile(document.index(2, 0));
+    PipeMenu(document, provider, nullptr).triggerPipeMenuEntry({2, 1}, insertFile);
     QCOMPARE(document.table().getRowCount(), 2);
     QCOMPARE(document.table().getColumnCount(0), 2); // The longer row is still below.
 }
