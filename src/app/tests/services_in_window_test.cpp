@@ -1,4 +1,5 @@
 #include "app/main_window.h"
+#include "base/editor_window.h"
 #include "base/usage.h"
 #include "model/pipes/edit_values.h"
 #include "model/pipes/kind_table.h"
@@ -199,11 +200,10 @@ void ServicesInWindowTest::tellsOnceToWhoConnectsFirst()
     World world;
     world.feed.firmware.version = firmware;
     world.publish();
-    world.window.emplace(); // notices the key
-    QLineEdit search;
-    QTest::keyClick(&search, Qt::Key_A);
+    setPipeDragActive(true); // Who types is busy only for a moment.
     QCOMPARE(world.start(), QStringList());
     QCOMPARE(world.choose("actionConnect"), QStringList());
+    setPipeDragActive(false);
     EVENTUALLY(world.user.takeSeen() == QStringList(news));
     QTest::qWait(1000); // longer than whoever waits for the user
     QCOMPARE(world.user.takeSeen(), QStringList());
