@@ -114,9 +114,6 @@ void ZentrixSync::playOn(bool isModified)
         m_mark.keep();
     else
         m_mark.nameActiveSlot(PresetMark::Content::OfSlot);
-    // The device may count that as an edit. Without a mark, only this value tells of a load.
-    if (m_mark.isHeld())
-        readValue(BoxComValue::Modified);
     setModified(isModified);
 }
 
