@@ -303,6 +303,10 @@ void DeviceInWindowTest::nudgeEndsWithItsButton_data()
     QTest::newRow("released") << Command([](Studio &studio) {
         QTest::mouseRelease(studio.properties().viewport(), Qt::LeftButton);
     });
+    QTest::newRow("a dialog gets the release") << Command([](Studio &studio) {
+        answerDialog([](QWidget &dialog) { dialog.close(); });
+        studio.window.findChild<QAction *>("actionOpen")->trigger();
+    });
     QTest::newRow("undo shows another pipe") << Command(
         [](Studio &studio) { studio.window.findChild<QAction *>("actionUndo")->trigger(); });
     QTest::newRow("hidden") << Command([](Studio &studio) { studio.window.hide(); });
