@@ -52,8 +52,11 @@ void Panes::add(Qt::DockWidgetArea area, const char *name, const QString &title,
     dock->setWidget(frame);
     m_window.addDockWidget(area, dock);
     QObject::connect(dock, &QDockWidget::visibilityChanged, content, [this, content](bool visible) {
-        if (!m_window.isMinimized())
-            content->setVisible(visible);
+        if (m_window.isMinimized())
+            return;
+        content->setVisible(visible);
+        if (!visible) // The help would go on to its next link instead.
+            content->clearFocus();
     });
 }
 

@@ -423,6 +423,12 @@ void MainWindowTest::tabLeavesOutHiddenPanes()
         QVERIFY(
             !window.findChild<QDockWidget *>("pipesWidget")->isAncestorOf(window.focusWidget()));
     }
+
+    window.findChild<QAction *>("actionHelp")->trigger();
+    window.findChild<QDockWidget *>("eventMonitorWidget")->raise();
+    QApplication::processEvents();
+    QTest::keyClick(window.windowHandle(), Qt::Key_Tab);
+    QVERIFY(window.focusWidget()->isVisible());
 }
 
 void MainWindowTest::forgetsEventsOfPipesThatGo()
