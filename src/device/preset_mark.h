@@ -58,7 +58,9 @@ public:
     bool isOfPart();                    // or of a preset for another slot than the active one
     bool isAsStored();                  // in the active slot, as after a load
     void forget();
-    void distrust(); // An old mark must not tell the next session of what it no longer follows.
+    // Gives the mark up until the link ends. The next session may find it, and must not take the
+    // preset for kept in a file or another slot.
+    void distrust();
     // At the device, since the editor took the preset over or stored it
     bool wasStored() { return latestStore() != m_latestStore; }
     bool wasStoredElsewhere(); // than in the active slot

@@ -165,7 +165,7 @@ pipe_id_t MidiPipelineTableModel::insertAfter(pipe_id_t predecessor, const Store
     const pipe_id_t id = m_graph.insertPipe(predecessor, pipe.record);
     if (id == 0)
         return 0;
-    // The last one comes first there.
+    // The list of a stored pipe begins with its last mapping.
     for (const MidiMappings::param_info_t &mapping : pipe.mappings | std::views::reverse)
         m_mappings->insertMapping(id, mapping.slot, mapping.mapping);
     return id;

@@ -55,7 +55,8 @@ public:
     // The button cell under a pressed mouse button
     QModelIndex pressedIndex() const { return m_pressedIndex; }
     void setPressedIndex(const QModelIndex &index);
-    // Ends what lasts while a button is held. Others may open a dialog when they come up.
+    // Ends what lasts while a button is held, such as a nudge of the clock. A button that acts when
+    // it is released stays as it is.
     void endHolding();
 
     // Mappings. A mapping mode begins with startMapping and ends with applyLearnedMapping or
