@@ -131,7 +131,7 @@ ApiReply apiStatus(ApiEditor &editor)
     const ZentrixSync &sync = bench.sync();
     const int status = static_cast<int>(sync.status());
     // Also when a file holds the preset: the device's slot doesn't.
-    const UnsavedWork unsaved{sync.isConnected() && sync.device().modified, bench.isModified()};
+    const UnsavedWork unsaved{bench.isInStep() && sync.device().modified, bench.isModified()};
     const QJsonObject state{
         {"hasModel",            true                                    },
         {"initialName",         bench.initialName()                     },

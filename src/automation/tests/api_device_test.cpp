@@ -91,6 +91,7 @@ private slots:
     void takesEquivalentPresetUnasked();
     void keepsFileOfEquivalentPreset();
     void remembersStoreAtTheDevice();
+    void asksForNoStoreOfARefusedPreset();
     void asksBeforeLeavingDevice();
     void tellsWhyConnectFailed();
     void keepsOffBusyDevice();
@@ -223,6 +224,17 @@ void ApiDeviceTest::remembersStoreAtTheDevice()
         at.bench.noticeStoreAtDevice();
         QCOMPARE(at.bench.belongsInActiveSlot(), slot == 0);
     }
+}
+
+// The device is left with an empty one.
+void ApiDeviceTest::asksForNoStoreOfARefusedPreset()
+{
+    Studio at;
+    at.connect();
+    PresetContent preset = at.document.content();
+    preset.portNames[PresetNames].of(PortDir::Input, 0) = QString(33, 'x'); // too long
+    QVERIFY(!at.bench.sync().sendPreset(preset));
+    QVERIFY(at.bench.sync().isConnected() && !at.isDeviceModified());
 }
 
 void ApiDeviceTest::asksBeforeLeavingDevice()
