@@ -313,7 +313,8 @@ Result<> Workbench::deviceLoad(int slot)
 {
     releaseAllProbeSlots();
     if (!m_sync.loadDevice(slot))
-        return failed(tr("No Zentrix device is connected."));
+        return failed(m_sync.isConnected() ? tr("The preset couldn't be loaded!")
+                                           : tr("No Zentrix device is connected."));
     const Result<> taken = takeDevicePreset();
     // Where there is no place for a mark, only this load tells whose preset it is.
     if (taken && slot == m_sync.currentPreset() && !m_sync.device().modified)
