@@ -52,9 +52,6 @@ ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view), m_vie
         if (hint == RevertModelCache)
             commitAs(RevertEditRole, editor);
     });
-    // A command of the user may open a dialog, which gets the release. Others' edits do not.
-    onFinishEditing(
-        this, [this] { model().endHolding(); }, [](bool) {});
 }
 
 PipeModel &ParamDelegate::model() const { return *static_cast<PipeModel *>(m_view.model()); }
