@@ -326,11 +326,11 @@ Result<> Workbench::deviceStore(int slot)
 {
     const DeviceState &device = m_sync.device();
     const quint8 active = device.currentPreset;
+    const bool isAsInActive = isInStep() && !device.modified; // Then that slot holds it, too.
     // The device may have left the open preset while the user was asked. When it has loaded its
     // active slot again, it only lacks what was edited since.
     const bool isOpen =
         isInStep() && (!m_sync.noticesPresetSwitch() || device.currentPreset == active);
-    const bool isAsInActive = isInStep() && !device.modified; // Then that slot holds it, too.
     const bool isStored = isOpen && m_sync.storePreset(m_document.content(), slot);
     if (isStored && isInStep() && slot != active)
         m_sync.playOn(!isAsInActive); // before a load can come while the names are written

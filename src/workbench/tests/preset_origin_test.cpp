@@ -284,6 +284,9 @@ void PresetOriginTest::describesNoUnstoredPreset()
     QVERIFY(at.takeOver());
     QVERIFY(at.bench.deviceStore(7) && restart());
     QCOMPARE(at.document.getDescription(), "Lead"); // The active slot holds it, too.
+    at.zentrix.device.with([](SimulatedMemory &memory) { memory.load(1); }); // right before a store
+    QVERIFY(at.bench.deviceStore(7) && restart());
+    QCOMPARE(at.document.getDescription(), "Lead");
     at.document.toggleBypass(at.document.index(0, 1));
     at.bench.leaveDevice();
     QVERIFY(at.takeOver());
