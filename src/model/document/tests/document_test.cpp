@@ -1,167 +1,12 @@
-#include "model/document/pipeline_model.h"
-
-#include "engine/kind_params.h"
-#include "engine/midi_pipeline.h"
-#include "engine/pipe_kind.h"
-#include "model/document/undo_commands.h"
-#include "model/dummy_sync.h"
-#include "model/files/preset_stream.h"
-#include "model/pipes/kind_table.h"
-#include "model/pipes/pipe_descriptor.h"
+#include "model/document/tests/edited_preset.h"
 #include "testing/failure.h"
-#include "testing/random_edits.h"
 
-#include <QAbstractItemModelTester>
-#include <QBuffer>
 #include <QMimeData>
 #include <QSignalSpy>
-#include <QTest>
 
 #include <random>
 
 Q_DECLARE_METATYPE(Cell)
-
-namespace {
-
-// What a user sees of a preset. Slots, links and the keys of comments may change under it.
-QStringList seen(const PipelineModel &document)
-{
-    const MidiPipelineTableModel &table = document.table();
-    QStringList rows;
-    for (int row = 0; row < table.getRowCount(); ++row) {
-        if (table.getRowType(row) == MidiPipelineTableModel::CommentRow) {
-            rows += "# " + table.getComment(row);
-            continue;
-        }
-        QStringList pipes;
-        for (int column = 0; column < table.getColumnCount(row); ++column) {
-            const pipe_id_t id = table.getPipeIdAt({row, column});
-            const pipe_t pipe = document.getPipeById(id);
-            QString text = getPipeDisplayName(pipe);
-            for (ParamIndex param = 0; param <= ParamMapping::maxParameter; ++param)
-                text += QString(" %1").arg(pipe_get_param(pipe, param), 0, 16);
-            QStringList mappings;
-            for (const auto &[mapping, number, slot] : document.getMappings().mappingsOfPipe(id))
-                mappings += QString(" %1:%2/%3-%4/%5/%6")
-                                .arg(slot)
-                                .arg(mapping.portAndChannel)
-                                .arg(mapping.low)
-                                .arg(mapping.high)
-                                .arg(mapping.flags)
-                                .arg(mapping.parameter);
-            pipes += text + mappings.join("");
-        }
-        rows += pipes.join(" > ");
-    }
-    rows += document.getDescription();
-    for (const QString &name : document.getPortNames(PresetNames))
-        rows += name;
-    return rows;
-}
-
-// Also the order in which pipes get events, which files do not keep.
-QStringList heard(const PipelineModel &document)
-{
-    QStringList all = seen(document);
-    for (const std::vector<Cell> &list : document.portLists()) {
-        all += "";
-        for (const Cell cell : list)
-            all.last() += QString("%1/%2 ").arg(cell.row).arg(cell.column);
-    }
-    return all;
-}
-
-// In step, and keeps the comments that the document tells it.
-struct Device final : DummySync {
-    bool isSynced() const override { return true; }
-    bool hasCapability(quint32) const override { return isRecent; }
-    bool setAnnotations(const Annotations &newComments) override
-    {
-        comments = newComments;
-        return true;
-    }
-
-    bool isRecent = true; // old firmware has no comments
-    Annotations comments;
-};
-
-PresetContent savedAndOpened(const PipelineModel &document)
-{
-    QBuffer file;
-    file.open(QIODevice::ReadWrite);
-    writePreset(file, document.content());
-    file.seek(0);
-    return readPreset(file).value();
-}
-
-QJsonObject rpnBinding()
-{
-    return {
-        {"type",               "RPN"},
-        {"msb",                3    },
-        {"lsb",                4    },
-        {"update_on",          "any"},
-        {"product_id",         7    },
-        {"zentrix_resolution", 2    },
-        {"zentrix_min",        0    },
-        {"zentrix_max",        100  }
-    };
-}
-
-struct OpenPreset {
-    OpenPreset() = default;
-    explicit OpenPreset(const PresetContent &preset) { document.load(preset); }
-
-    Device sync;
-    QUndoStack undo;
-    PipelineModel document{undo, sync};
-
-    QModelIndex at(int row, int column) const { return document.index(row, column); }
-    QModelIndex add(const char *kind, int row = -1, int column = 0)
-    {
-        return document.addNewPipe({*pipeFromTypeName(kind), {}, {}},
-                                   row < 0 ? QModelIndex() : at(row, column), false);
-    }
-    void addRow(std::initializer_list<const char *> kinds)
-    {
-        const int row = document.table().getRowCount();
-        int column = 0;
-        for (const char *const kind : kinds)
-            QVERIFY(add(kind, row, column++).isValid());
-    }
-    void set(Cell cell, ParamIndex param, std::uint32_t value)
-    {
-        QVERIFY(document.setPipeParameter(document.table().getPipeIdAt(cell),
-                                          document.table().getPipeAt(cell), param, value));
-    }
-    // The kinds of a row, or a comment.
-    QString row(int row) const
-    {
-        if (document.table().getRowType(row) == MidiPipelineTableModel::CommentRow)
-            return "# " + document.table().getComment(row);
-        QStringList names;
-        for (int column = 0; column < document.table().getColumnCount(row); ++column)
-            names += getPipeDisplayName(document.table().getPipeAt({row, column}));
-        return names.join(", ");
-    }
-    QStringList rows() const
-    {
-        QStringList all;
-        for (int i = 0; i < document.table().getRowCount(); ++i)
-            all += row(i);
-        return all;
-    }
-    bool isSound() const { return MidiPipeline::check(document.getPipes()) == MidiPipeline::Ok; }
-};
-
-ParamMapping mappingOf(ParamIndex parameter)
-{
-    ParamMapping mapping;
-    mapping.parameter = static_cast<std::uint8_t>(parameter);
-    return mapping;
-}
-
-} // namespace
 
 class DocumentTest : public QObject
 {
@@ -173,13 +18,6 @@ private slots:
     void removesItems();
     void movesPipes_data();
     void movesPipes();
-    void undoRestoresDependentParameters_data();
-    void undoRestoresDependentParameters();
-    void undoRestoresHiddenBits();
-    void undoFindsItsMapping();
-    void undoFindsItsPipe();
-    void chosenParameterKeepsWhatControlsTurn();
-    void undoOfAPatchFindsItsPipes();
     void keepsTheMappingsOfItsNewForm_data();
     void keepsTheMappingsOfItsNewForm();
     void commentsStayWhereTheyWerePut();
@@ -192,8 +30,6 @@ private slots:
     void dragsBetweenDocuments();
     void takesNoCommentThatTheDeviceCannotHold();
     void survivesDamagedDrags();
-    void undoesAnyEdits_data();
-    void undoesAnyEdits();
     void reportsOfTheDevice();
     void survivesDamagedMappings();
 };
@@ -230,7 +66,7 @@ void DocumentTest::placesPipes()
     QFETCH(int, row);
     QFETCH(int, column);
     QFETCH(QStringList, rows);
-    OpenPreset preset;
+    EditedPreset preset;
     preset.addRow({"Input", "Transpose", "Output"});
     preset.document.addComment({}, "note", false);
     const QStringList before = preset.rows();
@@ -245,7 +81,7 @@ void DocumentTest::placesPipes()
 
 void DocumentTest::removesItems()
 {
-    OpenPreset preset;
+    EditedPreset preset;
     preset.addRow({"Input", "Transpose", "Chance", "Output"});
     preset.addRow({"Input", "Delay"});
     preset.document.addComment({}, "note", false);
@@ -289,7 +125,7 @@ void DocumentTest::movesPipes()
     QFETCH(Cell, from);
     QFETCH(Cell, to);
     QFETCH(QStringList, rows);
-    OpenPreset preset;
+    EditedPreset preset;
     preset.addRow({"Input", "Transpose", "Delay", "Output"});
     preset.addRow({"Input", "Sustain"});
     const QStringList before = preset.rows();
@@ -308,139 +144,6 @@ void DocumentTest::movesPipes()
              name);
     preset.undo.setIndex(steps);
     QCOMPARE(preset.rows(), before);
-}
-
-void DocumentTest::undoRestoresDependentParameters_data()
-{
-    QTest::addColumn<QString>("kind");
-    QTest::addColumn<int>("param");
-    QTest::addColumn<int>("value");
-    QTest::newRow("a scale preset over a table of its own") << "Scale Remap" << 20 << 3;
-    QTest::newRow("sync resets the times of a delay") << "Delay" << 7 << 1;
-    QTest::newRow("note ends of a repeater") << "Note Repeater" << 3 << 0;
-    QTest::newRow("resolution resets the bounds") << "CC NRPN" << 16 << 0;
-    QTest::newRow("sync of a chance") << "Chance" << 5 << 0;
-    QTest::newRow("sync of an LFO") << "CC LFO" << 12 << 1;
-}
-
-void DocumentTest::undoRestoresDependentParameters()
-{
-    QFETCH(QString, kind);
-    QFETCH(int, param);
-    QFETCH(int, value);
-    OpenPreset preset;
-    preset.addRow({"Input"});
-    const QModelIndex cell =
-        preset.document.addNewPipe({*pipeFromTypeName(kind), {}, {}}, preset.at(0, 1), false);
-    QVERIFY(cell.isValid());
-    // Away from every default
-    const pipe_id_t id = preset.document.getPipeIdAt(cell);
-    for (ParamIndex other = 1; other <= 12; ++other) {
-        if (other != param)
-            preset.document.setPipeParameter(id, preset.document.getPipeById(id), other, other % 2);
-    }
-    const QStringList before = seen(preset.document);
-    const pipe_t record = preset.document.getPipeById(id);
-
-    // The pane previews the value before the final edit.
-    preset.document.modifyPipeLive(id, ParamUpdate(param, value).changes);
-    preset.document.setPipeParameter(id, record, param, static_cast<std::uint32_t>(value));
-    const QStringList after = seen(preset.document);
-    preset.undo.undo();
-    QCOMPARE(seen(preset.document), before);
-    preset.undo.redo();
-    QCOMPARE(seen(preset.document), after);
-}
-
-void DocumentTest::undoRestoresHiddenBits()
-{
-    constexpr ParamIndex source = 1, id = 4;
-    constexpr std::uint32_t controlChange = 1, channelPressure = 3;
-    OpenPreset preset;
-    preset.addRow({"Input", "Limiter"});
-    preset.set({0, 1}, source, controlChange);
-    preset.set({0, 1}, id, 74);
-    preset.set({0, 1}, source, channelPressure);
-    const pipe_t before = preset.document.table().getPipeAt({0, 1});
-    preset.set({0, 1}, id, 3);
-    preset.undo.undo();
-    QCOMPARE(preset.document.table().getPipeAt({0, 1}), before);
-}
-
-// A mapping that comes back has another number, and its pipe another slot.
-void DocumentTest::undoFindsItsMapping()
-{
-    OpenPreset preset;
-    preset.addRow({"Input", "Transpose", "Velocity Amp"});
-    PipelineModel &document = preset.document;
-    const auto pipeAt = [&](int column) { return document.getPipeIdAt(preset.at(0, column)); };
-    document.mapParameter(pipeAt(1), 7, mappingOf(0));
-    const QStringList one = seen(document);
-    document.mapParameter(pipeAt(1), 7, mappingOf(1)); // The control obeys this one last.
-    document.mapParameter(pipeAt(2), 9, mappingOf(1));
-    const QStringList all = seen(document);
-    document.removePipe(preset.at(0, 1));
-    document.removePipe(preset.at(0, 1));
-    preset.undo.undo();
-    preset.undo.undo();
-    QCOMPARE(seen(document), all);
-    const MidiMappings::param_info_t first =
-        document.getMappings().mappingsOfPipe(pipeAt(1)).back();
-    document.unmapParameter(7, first.id);
-    preset.undo.undo();
-    QCOMPARE(seen(document), all);
-    MidiMappings::param_info_t changed = first;
-    changed.mapping.high = 100;
-    document.changeMapping(first, changed);
-    QCOMPARE(document.getMappings().mappingsOfPipe(pipeAt(1)).back().mapping.high, 100);
-    preset.undo.undo();
-    QCOMPARE(seen(document), all);
-    preset.undo.undo();
-    preset.undo.undo();
-    QCOMPARE(seen(document), one);
-    document.clearAllMappings();
-    QCOMPARE(document.getMappings().countMappings(), 0);
-    preset.undo.undo();
-    QCOMPARE(seen(document), one);
-}
-
-// The pipe has another slot by then, and so have its neighbours.
-void DocumentTest::undoFindsItsPipe()
-{
-    OpenPreset preset;
-    preset.addRow({"Input", "CC", "Transpose", "Output"});
-    PipelineModel &document = preset.document;
-    const QStringList before = seen(document);
-    QVERIFY(document.selectParameter(document.getPipeIdAt(preset.at(0, 1)), rpnBinding()));
-    QCOMPARE(preset.row(0), QString("Input, CC RPN, Transpose, Output"));
-    document.removePipe(preset.at(0, 1));
-    document.removePipe(preset.at(0, 1));
-    for (int i = 0; i < 3; ++i)
-        preset.undo.undo();
-    QCOMPARE(seen(document), before);
-}
-
-// A mapped control turns the channel before undo, and again before redo.
-void DocumentTest::chosenParameterKeepsWhatControlsTurn()
-{
-    OpenPreset preset;
-    preset.addRow({"Input", "CC"});
-    const pipe_id_t id = preset.document.getPipeIdAt(preset.at(0, 1));
-    const auto turnChannel = [&](std::uint32_t channel) {
-        preset.document.modifyPipeLive(id, ParamUpdate(cc_param::channel, channel).changes);
-    };
-    const auto channel = [&] {
-        return pipe_get_param(preset.document.getPipeById(id), cc_param::channel);
-    };
-    QVERIFY(preset.document.selectParameter(id, rpnBinding()));
-    turnChannel(15);
-    preset.undo.undo();
-    QCOMPARE(preset.row(0), QString("Input, CC"));
-    QCOMPARE(channel(), 15u);
-    turnChannel(7);
-    preset.undo.redo();
-    QCOMPARE(preset.row(0), QString("Input, CC RPN"));
-    QCOMPARE(channel(), 7u);
 }
 
 void DocumentTest::keepsTheMappingsOfItsNewForm_data()
@@ -462,7 +165,7 @@ void DocumentTest::keepsTheMappingsOfItsNewForm()
     QFETCH(bool, copies);
     QFETCH(int, ofBothForms);
     QFETCH(int, ofTheModifier);
-    OpenPreset preset;
+    EditedPreset preset;
     preset.addRow({"Input", qPrintable(kind), "Output"});
     PipelineModel &document = preset.document;
     for (const int param : {ofBothForms, ofTheModifier})
@@ -483,7 +186,7 @@ void DocumentTest::keepsTheMappingsOfItsNewForm()
 
 void DocumentTest::commentsStayWhereTheyWerePut()
 {
-    OpenPreset preset;
+    EditedPreset preset;
     PipelineModel &document = preset.document;
     preset.addRow({"Input"});
     preset.addRow({"Clock"});
@@ -508,28 +211,9 @@ void DocumentTest::commentsStayWhereTheyWerePut()
     QCOMPARE(preset.rows(), (QStringList{"Input", "Clock"}));
 }
 
-// The two that were removed return with each other's numbers.
-void DocumentTest::undoOfAPatchFindsItsPipes()
-{
-    OpenPreset preset;
-    PipelineModel &document = preset.document;
-    preset.addRow({"Input", "Transpose", "Transpose"});
-    constexpr ParamIndex semitones = 1;
-    preset.set({0, 1}, semitones, 5);
-    const QStringList before = seen(document);
-    PresetContent patched = document.content();
-    patched.description = "new";
-    document.changePreset(patched);
-    const int steps = preset.undo.index();
-    document.removePipe(preset.at(0, 1));
-    document.removePipe(preset.at(0, 1));
-    preset.undo.setIndex(steps - 1);
-    QCOMPARE(seen(document), before);
-}
-
 void DocumentTest::refusesCommentsThatDoNotFit()
 {
-    OpenPreset preset;
+    EditedPreset preset;
     PipelineModel &document = preset.document;
     QVERIFY(!document.addComment({}, QString(1021, 'x'), false));
     QVERIFY(document.addComment({}, QString(1010, 'x'), false));
@@ -550,7 +234,7 @@ void DocumentTest::refusesCommentsThatDoNotFit()
 
 void DocumentTest::insertsCommentsThatFit()
 {
-    OpenPreset source, target;
+    EditedPreset source, target;
     source.addRow({"Input"});
     source.addRow({"Clock"});
     source.document.addComment(source.at(0, 0), "too long", false);
@@ -565,7 +249,7 @@ void DocumentTest::insertsCommentsThatFit()
 
 void DocumentTest::refusesBrokenRouting()
 {
-    OpenPreset preset;
+    EditedPreset preset;
     PipelineModel &document = preset.document;
     preset.addRow({"Input", "Output"});
     const pipe_id_t input = document.getPipeIdAt(preset.at(0, 0));
@@ -593,7 +277,7 @@ void DocumentTest::keepsTheSamePipeBroken()
 {
     QFETCH(Cell, last);
     constexpr ParamIndex port = 1;
-    OpenPreset preset;
+    EditedPreset preset;
     PipelineModel &document = preset.document;
     preset.addRow({"Input", "Output"});
     preset.addRow({"Input", "Output"});
@@ -619,14 +303,14 @@ void DocumentTest::keepsTheSamePipeBroken()
         preset.undo.undo();
         QCOMPARE(document.brokenCells(), broken);
     }
-    QCOMPARE(OpenPreset(savedAndOpened(document)).document.brokenCells(), broken);
+    QCOMPARE(EditedPreset(savedAndOpened(document)).document.brokenCells(), broken);
     document.removePipe(preset.at(1 - last.row, 0));
-    QVERIFY(OpenPreset(savedAndOpened(document)).document.brokenCells().empty());
+    QVERIFY(EditedPreset(savedAndOpened(document)).document.brokenCells().empty());
 }
 
 void DocumentTest::insertsPresets()
 {
-    OpenPreset source, target;
+    EditedPreset source, target;
     source.addRow({"Input", "Transpose", "Output"});
     source.document.mapParameter(source.document.getPipeIdAt(source.at(0, 1)), 3, mappingOf(1));
     source.document.addComment(source.at(0, 0), "above", false);
@@ -656,7 +340,7 @@ void DocumentTest::insertsPresets()
 
 void DocumentTest::dragsBetweenDocuments()
 {
-    OpenPreset source, target;
+    EditedPreset source, target;
     source.addRow({"Input", "Transpose", "Output"});
     source.document.mapParameter(source.document.getPipeIdAt(source.at(0, 1)), 3, mappingOf(1));
     target.addRow({"Input", "Output"});
@@ -695,7 +379,7 @@ void DocumentTest::dragsBetweenDocuments()
 
 void DocumentTest::takesNoCommentThatTheDeviceCannotHold()
 {
-    OpenPreset source, target;
+    EditedPreset source, target;
     source.document.addComment({}, "note", false);
     const std::unique_ptr<QMimeData> comment(source.document.mimeData({source.at(0, 0)}));
     for (const bool isRecent : {true, false}) {
@@ -708,7 +392,7 @@ void DocumentTest::takesNoCommentThatTheDeviceCannotHold()
 
 void DocumentTest::survivesDamagedDrags()
 {
-    OpenPreset source, target;
+    EditedPreset source, target;
     source.addRow({"Input", "Transpose", "CC LFO"});
     source.document.mapParameter(source.document.getPipeIdAt(source.at(0, 1)), 3, mappingOf(1));
     const std::unique_ptr<QMimeData> whole(source.document.mimeData({source.at(0, 0)}));
@@ -729,50 +413,9 @@ void DocumentTest::survivesDamagedDrags()
     }
 }
 
-void DocumentTest::undoesAnyEdits_data()
-{
-    QTest::addColumn<int>("seed");
-    for (int seed = 1; seed <= 20; ++seed)
-        QTest::addRow("series %d", seed) << seed;
-}
-
-void DocumentTest::undoesAnyEdits()
-{
-    QFETCH(int, seed);
-    OpenPreset preset;
-    PipelineModel &document = preset.document;
-    // It looks at every cell after every change, which takes its time.
-    std::optional<QAbstractItemModelTester> tester;
-    if (seed <= 2)
-        tester.emplace(&document, QAbstractItemModelTester::FailureReportingMode::QtTest);
-    RandomEdits edits(document, seed);
-    std::vector<std::pair<int, QStringList>> states{
-        {0, heard(document)}
-    };
-    for (int edit = 0; edit < 150; ++edit) {
-        edits.makeOne();
-        QVERIFY2(preset.isSound(), qPrintable(QString::number(edit)));
-        QCOMPARE(preset.sync.comments, document.getAnnotations());
-        if (preset.undo.index() != states.back().first)
-            states.emplace_back(preset.undo.index(), heard(document));
-    }
-    QVERIFY(states.size() > 30);
-    for (int i = static_cast<int>(states.size()) - 1; i >= 0; --i) {
-        preset.undo.setIndex(states[i].first);
-        QCOMPARE(heard(document), states[i].second);
-        QCOMPARE(preset.sync.comments, document.getAnnotations());
-    }
-    for (const auto &[index, state] : states) {
-        preset.undo.setIndex(index);
-        QCOMPARE(heard(document), state);
-    }
-
-    QCOMPARE(seen(OpenPreset(savedAndOpened(document)).document), seen(document));
-}
-
 void DocumentTest::reportsOfTheDevice()
 {
-    OpenPreset preset;
+    EditedPreset preset;
     preset.addRow({"Input", "Transpose"});
     PipelineModel &document = preset.document;
     const pipe_id_t id = document.getPipeIdAt(preset.at(0, 1));
@@ -793,7 +436,7 @@ void DocumentTest::reportsOfTheDevice()
 // A device can hold lists that run together: then they seem to have more mappings than fit.
 void DocumentTest::survivesDamagedMappings()
 {
-    OpenPreset whole;
+    EditedPreset whole;
     whole.addRow({"Input"});
     const pipe_id_t input = whole.document.getPipeIdAt(whole.at(0, 0));
     for (const int param : {0, 1, 2, 3, 4})
@@ -803,7 +446,7 @@ void DocumentTest::survivesDamagedMappings()
         damaged.store.setListHead(slot, damaged.store.getListHead(0));
     const auto mappings = damaged.store.mappingsOfPipe(input);
 
-    OpenPreset preset(damaged);
+    EditedPreset preset(damaged);
     QVERIFY(preset.document.getMappings().freeCount() < 0);
     QVERIFY(preset.add("Transpose", 0, 1).isValid());
     PresetContent described = preset.document.content();
