@@ -180,8 +180,9 @@ void ParamDelegate::edit(const QModelIndex &index)
 bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
 {
     if (object == &m_view) {
-        // A menu or a box that comes by itself gets the release of a pressed button.
-        if (event->type() == QEvent::FocusOut)
+        // A menu or a box that comes by itself gets the release of a pressed button. A view that is
+        // being destroyed loses the focus, too, when it is no more than a widget.
+        if (event->type() == QEvent::FocusOut && qobject_cast<QTreeView *>(object))
             model().endHolding();
         return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
     }
