@@ -47,20 +47,21 @@ std::vector<ParamUpdate::Change> changesBack(const pipe_t &before, const pipe_t 
 void SetPipeParameterCommand::redo()
 {
     m_document.setParameters(m_cell, m_changes);
-    m_after = m_document.table().getPipeAt(m_cell);
+    if (!m_after) // Later, controls may have turned other parameters.
+        m_after = m_document.table().getPipeAt(m_cell);
 }
 
 void SetPipeParameterCommand::undo()
 {
     const pipe_t present = m_document.table().getPipeAt(m_cell);
-    m_document.setParameters(m_cell, changesBack(m_before, m_after, present, m_changes));
+    m_document.setParameters(m_cell, changesBack(m_before, *m_after, present, m_changes));
 
     // An edit can clear bits that no parameter shows at the moment, such as the upper bits of a
     // controller number while it stands for a channel. They come back with their byte.
     const pipe_t restored = m_document.table().getPipeAt(m_cell);
     pipe_t whole = restored;
     for (int byte = 0; byte < parameterBytes; ++byte) {
-        if (m_before[byte] != m_after[byte] && present[byte] == m_after[byte])
+        if (m_before[byte] != (*m_after)[byte] && present[byte] == (*m_after)[byte])
             whole[byte] = m_before[byte];
     }
     if (whole != restored)

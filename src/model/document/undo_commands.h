@@ -90,7 +90,7 @@ private:
     const Cell m_cell;
     const std::vector<ParamUpdate::Change> m_changes;
     const pipe_t m_before;
-    pipe_t m_after{};
+    std::optional<pipe_t> m_after;
 };
 
 // The changes that undo an edit from `before` to `after` on the `present` record. Parameters that

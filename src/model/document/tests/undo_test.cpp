@@ -45,6 +45,7 @@ private slots:
     void findsItsMapping();
     void findsItsPipe();
     void keepsWhatControlsTurn();
+    void keepsWhatControlsTurnAlsoAfterRedo();
     void findsThePipesOfAPatch();
     void takesBackAnyEdits_data();
     void takesBackAnyEdits();
@@ -158,6 +159,21 @@ void UndoTest::findsItsPipe()
     for (int i = 0; i < 3; ++i)
         preset.undo.undo();
     QCOMPARE(seen(document), before);
+}
+
+// A control turns one parameter after another one was edited.
+void UndoTest::keepsWhatControlsTurnAlsoAfterRedo()
+{
+    constexpr ParamIndex repetitions = delay_param::repetitions, feedback = delay_param::feedback;
+    EditedPreset preset;
+    preset.addRow({"Input", "Delay"});
+    preset.set({0, 1}, feedback, 7);
+    const pipe_id_t id = preset.document.getPipeIdAt(preset.at(0, 1));
+    preset.document.modifyPipeLive(id, ParamUpdate(repetitions, 9).changes);
+    preset.undo.undo();
+    preset.undo.redo();
+    preset.undo.undo();
+    QCOMPARE(pipe_get_param(preset.document.getPipeById(id), repetitions), 9u);
 }
 
 // A mapped control turns the channel before undo, and again before redo.
