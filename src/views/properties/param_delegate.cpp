@@ -16,31 +16,6 @@
 
 using namespace property;
 
-namespace {
-
-// What an editor started from
-constexpr char originalValue[] = "originalValue", originalPipe[] = "originalPipe";
-// The value is not the original one any more, though the editor is still open.
-constexpr char isTakenOver[] = "isTakenOver";
-// The user has typed a value, be it the one from before.
-constexpr char isTyped[] = "isTyped";
-// What its cell showed when somebody else was about to edit the preset, until the next entry
-constexpr char shownBeforeOthers[] = "shownBeforeOthers";
-
-void startFrom(QWidget &editor, const QModelIndex &index)
-{
-    editor.setProperty(originalValue, index.data(Qt::EditRole));
-    editor.setProperty(originalPipe, index.data(PipeRecordRole));
-}
-
-bool isChangedByOthers(const QWidget &editor, const QModelIndex &index)
-{
-    const QVariant before = editor.property(shownBeforeOthers);
-    return before.isValid() && before != index.data().toString();
-}
-
-} // namespace
-
 ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view), m_view(*view)
 {
     view->installEventFilter(this);
@@ -62,7 +37,8 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     QWidget *const editor = createParamEditor(model(), index, parent);
     if (!editor)
         return nullptr;
-    startFrom(*editor, index);
+    m_edit = {};
+    m_edit.original = index.data(Qt::EditRole);
     model().setOpenEditor(editor);
 
     auto *const self = const_cast<ParamDelegate *>(this); // signals come later, and are not const
@@ -74,12 +50,13 @@ QWidget *ParamDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     guardTyping(editor);
     // At the end it is too late to ask: Return makes another text of a note.
     if (const QLineEdit *const line = lineEditOf(*editor))
-        connect(line, &QLineEdit::textEdited, editor,
-                [=] { editor->setProperty(isTyped, line->hasAcceptableInput()); });
-    const bool hasPreviews = !(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview);
-    if (hasPreviews)
-        connectParamEditor(*editor, [=] { self->commitAs(PreviewEditRole, editor); });
+        connect(line, &QLineEdit::textEdited, editor, [self, line] {
+            self->m_edit.isTyped = line->hasAcceptableInput();
+            self->m_edit.shownBeforeOthers.clear();
+        });
+    connectParamEditor(*editor, [=] { self->commitAs(PreviewEditRole, editor); });
     if (const auto *const choice = qobject_cast<QComboBox *>(editor)) {
+        const bool hasPreviews = !(index.data(ParamFlagsRole).toUInt() & IParam::NoPreview);
         const auto finishWithChoice = [=] {
             connect(choice, qOverload<int>(&QComboBox::activated), self, finish);
         };
@@ -95,44 +72,55 @@ void ParamDelegate::setEditorData(QWidget *editor, const QModelIndex &index) con
 {
     if (model().applyingIndex() == index) // the editor's own preview: a live value is read later
         return;
-    // What is entered is an edit of the value that somebody else has set.
-    if (isChangedByOthers(*editor, index))
-        startFrom(*editor, index);
+    if (isChangedByOthers(index))
+        m_edit.isTakenOver = false; // Escape keeps what others have set.
     // Another parameter can make a number of a choice: then what the editor holds has no meaning.
-    const bool isReadAsBefore =
-        index.data(Qt::EditRole).userType() == editor->property(originalValue).userType();
-    const auto *const list = qobject_cast<QComboBox *>(editor);
-    const int optionBefore = list ? list->currentIndex() : -1;
-    if (isReadAsBefore && updateParamEditor(*editor, index)) {
-        if (list && list->currentIndex() != optionBefore) // Others have chosen, not the user.
-            startFrom(*editor, index);
+    const bool isReadAsBefore = index.data(Qt::EditRole).userType() == m_edit.original.userType();
+    if (isReadAsBefore && updateParamEditor(*editor, index))
         return;
-    }
     auto *const self = const_cast<ParamDelegate *>(this);
     editor->removeEventFilter(self);
     editor->hide(); // with the focus, so that no key for it reaches the table
     emit self->closeEditor(editor);
 }
 
-// Makes a step of what is entered so far. The next one begins here.
 void ParamDelegate::takeOver(QWidget *editor)
 {
-    // Half a value would become a whole one in the editor, too.
-    const auto *const box = qobject_cast<QAbstractSpinBox *>(editor);
-    const bool isHalf = box && (!box->hasAcceptableInput() ||
-                                (!box->keyboardTracking() && lineEditOf(*editor)->isModified()));
-    if (!isHalf) {
-        const std::size_t version = model().document()->getVersion();
-        emit commitData(editor);
-        if (model().document()->getVersion() != version) {
-            editor->setProperty(originalPipe, QVariant::fromValue(model().record()));
-            editor->setProperty(isTakenOver, true);
-        }
-        editor->setProperty(isTyped, false);
-        model().setOpenEditor(editor);
+    const QModelIndex index = m_view.currentIndex();
+    if (m_view.indexWidget(index) != editor) // It is closed, and about to be deleted.
+        return;
+    if (m_edit.shownBeforeOthers.isNull()) {
+        takeOverEntry(editor, index);
+        m_edit.shownBeforeOthers = index.data().toString();
     }
-    editor->setProperty(shownBeforeOthers, m_view.currentIndex().data().toString());
     QTimer::singleShot(0, editor, [this, editor] { renewUntouched(editor); });
+}
+
+// Makes a step of what is entered so far. The next one begins here.
+void ParamDelegate::takeOverEntry(QWidget *editor, const QModelIndex &index)
+{
+    // Half a value stays in the editor alone. A step would make a whole one of it there, too.
+    const auto *const box = qobject_cast<QAbstractSpinBox *>(editor);
+    const QLineEdit *const line = lineEditOf(*editor);
+    if (box && (!box->hasAcceptableInput() || (!box->keyboardTracking() && line->isModified()))) {
+        if (m_edit.before.isValid()) {
+            model().setData(index, std::exchange(m_edit.before, {}), PipeRecordRole);
+            model().setData(index, m_edit.original, RevertEditRole);
+        }
+        return;
+    }
+    const bool isSent =
+        index.data(LiveOnlyRole).toBool() && (m_edit.before.isValid() || m_edit.isTyped);
+    const std::size_t version = model().document()->getVersion();
+    emit commitData(editor);
+    m_edit.isTakenOver |= isSent || model().document()->getVersion() != version;
+    m_edit.isTyped &= line && line->isModified();
+}
+
+bool ParamDelegate::isChangedByOthers(const QModelIndex &index) const
+{
+    return !m_edit.shownBeforeOthers.isNull() &&
+           m_edit.shownBeforeOthers != index.data().toString();
 }
 
 // Somebody else may have changed the value, which a number in its editor would hide.
@@ -140,8 +128,8 @@ void ParamDelegate::renewUntouched(QWidget *editor)
 {
     const QModelIndex index = m_view.currentIndex();
     const QLineEdit *const line = lineEditOf(*editor);
-    if (!line || line->isModified() || isPickerOpen(*editor) ||
-        m_view.indexWidget(index) != editor || !isChangedByOthers(*editor, index))
+    if (!line || m_edit.isTyped || line->isModified() || isPickerOpen(*editor) ||
+        m_view.indexWidget(index) != editor || !isChangedByOthers(index))
         return;
     emit closeEditor(editor);
     m_view.edit(index);
@@ -157,17 +145,22 @@ void ParamDelegate::commitAs(int role, QWidget *editor)
 void ParamDelegate::setModelData(QWidget *editor, QAbstractItemModel *model,
                                  const QModelIndex &index) const
 {
-    editor->setProperty(shownBeforeOthers, {});
+    m_edit.shownBeforeOthers.clear();
+    const bool isPreview = m_commitRole == PreviewEditRole;
     const bool isRevert = m_commitRole == RevertEditRole;
-    if (m_commitRole == Qt::EditRole && editor->property(isTyped).toBool())
-        this->model().noteEntry();
-    const QVariant value = isRevert ? editor->property(originalValue) : editedValue(*editor);
+    const bool isPreviewed = m_edit.before.isValid();
+    if (!isPreview && !isPreviewed && !(isRevert ? m_edit.isTakenOver : m_edit.isTyped))
+        return; // The editor was only open.
+    if (!isPreviewed && !m_edit.isTakenOver)
+        m_edit.original = index.data(Qt::EditRole);
+    const QVariant value = isRevert ? m_edit.original : editedValue(*editor);
     if (!value.isValid())
         return;
-    if (m_commitRole != PreviewEditRole)
-        model->setData(index, editor->property(originalPipe), PipeRecordRole);
-    const bool isStep = isRevert && editor->property(isTakenOver).toBool();
-    model->setData(index, value, isStep ? Qt::EditRole : m_commitRole);
+    if (!isPreview)
+        model->setData(index, std::exchange(m_edit.before, {}), PipeRecordRole);
+    else if (!isPreviewed)
+        m_edit.before = index.data(PipeRecordRole);
+    model->setData(index, value, isRevert && m_edit.isTakenOver ? Qt::EditRole : m_commitRole);
 }
 
 void ParamDelegate::edit(const QModelIndex &index)

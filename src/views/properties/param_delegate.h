@@ -33,10 +33,21 @@ public:
     bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
+    // What is entered in the open editor
+    struct Edit {
+        QVariant original;         // the value that Escape gives back
+        QVariant before;           // the record before the previews, if there are any
+        bool isTyped = false;      // The text is a value, be it the one that was shown already.
+        bool isTakenOver = false;  // A part has become a step before others edited the preset.
+        QString shownBeforeOthers; // what the cell showed then; null after the next entry
+    };
+
     PipeModel &model() const;
     void commitAs(int role, QWidget *editor);
     void takeOver(QWidget *editor);
+    void takeOverEntry(QWidget *editor, const QModelIndex &index);
     void renewUntouched(QWidget *editor);
+    bool isChangedByOthers(const QModelIndex &index) const;
 
     void edit(const QModelIndex &index);
     void press(const QModelIndex &index, const QPoint &position);
@@ -50,4 +61,5 @@ private:
 
     QTreeView &m_view;
     int m_commitRole = Qt::EditRole; // what the commit under way is to the model
+    mutable Edit m_edit;             // Qt wants createEditor() and others to be const.
 };

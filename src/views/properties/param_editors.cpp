@@ -221,6 +221,17 @@ bool updateNumber(QSpinBox &box, const IntegerValue &number, const EnumDefinitio
     return true;
 }
 
+// At Return, a box also announces the value that it had before.
+template <typename Box> void connectNumber(Box &box, const std::function<void()> &changed)
+{
+    using Number = decltype(box.value());
+    QObject::connect(&box, qOverload<Number>(&Box::valueChanged), &box,
+                     [changed, latest = box.value()](Number value) mutable {
+                         if (std::exchange(latest, value) != value)
+                             changed();
+                     });
+}
+
 // The second click of a double click reaches the editor that the first one has opened. There it
 // would select a part of the value, such as the 12 of -12.
 class WholeTextSelector final : public QObject
@@ -261,10 +272,10 @@ QWidget *createParamEditor(const PipeModel &model, const QModelIndex &index, QWi
 
 void connectParamEditor(QWidget &editor, const std::function<void()> &changed)
 {
-    if (const auto *const number = qobject_cast<QSpinBox *>(&editor))
-        QObject::connect(number, qOverload<int>(&QSpinBox::valueChanged), &editor, changed);
-    else if (const auto *const real = qobject_cast<QDoubleSpinBox *>(&editor))
-        QObject::connect(real, qOverload<double>(&QDoubleSpinBox::valueChanged), &editor, changed);
+    if (auto *const number = qobject_cast<QSpinBox *>(&editor))
+        connectNumber(*number, changed);
+    else if (auto *const real = qobject_cast<QDoubleSpinBox *>(&editor))
+        connectNumber(*real, changed);
     else if (const auto *const choice = qobject_cast<QComboBox *>(&editor))
         QObject::connect(choice, qOverload<int>(&QComboBox::currentIndexChanged), &editor, changed);
 }

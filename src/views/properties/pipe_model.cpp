@@ -125,9 +125,8 @@ bool PipeModel::setData(const QModelIndex &index, const QVariant &value, int rol
     case PreviewEditRole: {
         ParamUpdate update = param.getParamUpdate(m_record, value);
         update.live = true;
-        const bool isShown = canBeTakenBack(update, m_record) && applyParamUpdate(update, index);
-        m_isEntered |= isShown;
-        return isShown;
+        return !(param.getFlags() & IParam::NoPreview) && canBeTakenBack(update, m_record) &&
+               applyParamUpdate(update, index);
     }
     case RevertEditRole:
     case Qt::EditRole: {
@@ -164,12 +163,9 @@ ParamUpdate PipeModel::finalUpdate(const IParam &param, const QVariant &value) c
     return update;
 }
 
-// Takes the previews of an edit back, but not what a controller has turned while the editor was
-// only open. The device alone knows what a live value was before.
+// Takes the previews of an edit back. The device alone knows what a live value was before.
 ParamUpdate PipeModel::revertingUpdate(const IParam &param, const QVariant &before) const
 {
-    if (!m_isEntered)
-        return {};
     const ParamIndex index = param.getParamIndex();
     const std::uint32_t stored = pipe_get_param(m_editBase.value_or(m_record), index);
     ParamUpdate update;

@@ -47,8 +47,6 @@ public:
     QModelIndex applyingIndex() const { return m_applyingIndex; } // the cell whose edit is applied
     // Rows that an edit brings or takes wait until the editor is gone. Whoever opens one says so.
     void setOpenEditor(const QObject *editor);
-    // The user has typed a value into it, which counts even when it is the one from before.
-    void noteEntry() { m_isEntered = true; }
     QStringList actions() const; // of the shown pipe
     void runAction(const QString &label);
 
@@ -127,7 +125,6 @@ private:
     pipe_id_t m_id = 0;
     pipe_t m_record{};
     std::optional<pipe_t> m_editBase; // the record that the next final edit starts from
-    bool m_isEntered = false;         // the value in the open editor: previewed or typed
     std::unique_ptr<IModelPipe> m_pipe;
     std::unique_ptr<IPropertiesItem> m_root; // its rows point at parameters of m_pipe
     QHash<ParamIndex, std::uint32_t> m_liveValues;

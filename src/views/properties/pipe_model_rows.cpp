@@ -232,7 +232,6 @@ void PipeModel::announceRows(Column from)
 void PipeModel::setOpenEditor(const QObject *editor)
 {
     m_openEditor = editor;
-    m_isEntered = false;
     connect(editor, &QObject::destroyed, &m_refreshTimer, qOverload<>(&QTimer::start),
             Qt::UniqueConnection);
 }

@@ -437,17 +437,19 @@ void ParamDelegateTest::undoesInThePresetUnlessSomethingWasTyped()
 void ParamDelegateTest::leavesAloneWhatAControllerTurns_data()
 {
     QTest::addColumn<QString>("typed");
-    QTest::addColumn<bool>("isCancelled");
+    QTest::addColumn<Qt::Key>("end");
     QTest::addColumn<int>("repetitions");
-    QTest::newRow("left") << "" << false << 9;
-    QTest::newRow("cancelled") << "4" << true << 9;
-    QTest::newRow("unless the first value is typed") << "4" << false << 4;
+    QTest::newRow("left") << "" << Qt::Key_Tab << 9;
+    QTest::newRow("left with Return") << "" << Qt::Key_Return << 9;
+    QTest::newRow("cancelled") << "4" << Qt::Key_Escape << 9;
+    QTest::newRow("unless the first value is typed") << "4" << Qt::Key_Tab << 4;
+    QTest::newRow("or another one") << "5" << Qt::Key_Tab << 5;
 }
 
 void ParamDelegateTest::leavesAloneWhatAControllerTurns()
 {
     QFETCH(QString, typed);
-    QFETCH(bool, isCancelled);
+    QFETCH(Qt::Key, end);
     show("Delay");
     const QPointer<QWidget> editor = open(3);
     m_document->modifyPipeLive(m_model->pipeIndex(), {
@@ -455,13 +457,12 @@ void ParamDelegateTest::leavesAloneWhatAControllerTurns()
     });
     takeOverTyping();
     QTest::keyClicks(editor, typed);
-    if (isCancelled)
-        QTest::keyClick(editor, Qt::Key_Escape);
-    else
-        m_view->setFocus();
+    QTest::keyClick(editor, end);
     QTRY_VERIFY(!editor);
     QTEST(stored(3), "repetitions");
-    QCOMPARE(m_undo->count(), 0);
+    QCOMPARE(m_undo->count(), stored(3) == 9 ? 0 : 1);
+    m_undo->undo();
+    QCOMPARE(stored(3), 9);
 }
 
 void ParamDelegateTest::countsATypedNoteAlsoWithReturn()
@@ -476,7 +477,8 @@ void ParamDelegateTest::countsATypedNoteAlsoWithReturn()
     QTest::keyClick(editor, Qt::Key_Return);
     QTRY_VERIFY(!editor);
     QCOMPARE(stored(1), before);
-    QCOMPARE(m_undo->count(), 0);
+    m_undo->undo();
+    QCOMPARE(stored(1), 62);
 }
 
 void ParamDelegateTest::leavesAloneAnOptionThatAControllerTurns()
@@ -535,10 +537,13 @@ void ParamDelegateTest::typedValueIsAnEditOfWhatOthersHaveSet_data()
     QTest::addColumn<int>("param");
     QTest::addColumn<QString>("typed");
     QTest::addColumn<int>("others");
-    QTest::newRow("number") << "Delay" << int(delay_param::repetitions) << "12" << 9;
-    QTest::newRow("number from before") << "Delay" << int(delay_param::repetitions) << "4" << 9;
-    QTest::newRow("note") << "Note Remap" << 1 << "62" << 70;
-    QTest::newRow("note from before") << "Note Remap" << 1 << "60" << 70;
+    QTest::addColumn<int>("last");
+    constexpr int repetitions = delay_param::repetitions;
+    QTest::newRow("number") << "Delay" << repetitions << "12" << 9 << 12;
+    QTest::newRow("number from before") << "Delay" << repetitions << "4" << 9 << 4;
+    QTest::newRow("no number") << "Delay" << repetitions << "1x" << 9 << 9;
+    QTest::newRow("note") << "Note Remap" << 1 << "62" << 70 << 62;
+    QTest::newRow("note from before") << "Note Remap" << 1 << "60" << 70 << 60;
 }
 
 void ParamDelegateTest::typedValueIsAnEditOfWhatOthersHaveSet()
@@ -553,11 +558,14 @@ void ParamDelegateTest::typedValueIsAnEditOfWhatOthersHaveSet()
     QTest::keyClicks(editor, typed);
     takeOverTyping();
     m_document->setPipeParameter(m_model->pipeIndex(), pipe(), param, others);
+    takeOverTyping(); // for their next edit
+    QCOMPARE(stored(param), others);
     QCoreApplication::processEvents();
     QTest::keyClick(editor, Qt::Key_Tab);
     QTRY_VERIFY(!editor);
-    QCOMPARE(stored(param), typed.toInt());
-    m_undo->undo();
+    QTEST(stored(param), "last");
+    if (stored(param) != others)
+        m_undo->undo();
     QCOMPARE(stored(param), others);
     m_undo->setIndex(0);
     QCOMPARE(stored(param), before);
@@ -591,6 +599,13 @@ void ParamDelegateTest::showsWhatOthersMakeOfAnUntouchedNumber()
     QTRY_COMPARE(qobject_cast<QSpinBox *>(m_view->indexWidget(cell(1)))->value(), 7);
     QTest::keyClicks(QApplication::focusWidget(), "12");
     QCOMPARE(stored(1), 12);
+
+    m_view->setFocus();
+    open(1);
+    takeOverTyping();
+    m_document->setPipeParameter(m_model->pipeIndex(), pipe(), 1, 5);
+    m_view->setFocus(); // before the editor shows it
+    QCOMPARE(stored(1), 5);
 }
 
 void ParamDelegateTest::losesTheKeysForALostEditor_data()
