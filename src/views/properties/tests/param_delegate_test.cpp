@@ -1,16 +1,10 @@
-#include "views/properties/param_delegate.h"
-
 #include "base/finish_editing.h"
 #include "base/pages.h"
 #include "catalog/parameter_catalog.h"
 #include "engine/kind_params.h"
-#include "engine/pipe_kind.h"
-#include "model/dummy_sync.h"
-#include "model/pipes/kind_table.h"
-#include "model/pipes/port_names.h"
 #include "testing/modal_dialog.h"
 #include "views/properties/param_editors.h"
-#include "views/properties/pipe_model.h"
+#include "views/properties/tests/shown_pipe.h"
 
 #include <QComboBox>
 #include <QLineEdit>
@@ -19,22 +13,20 @@
 #include <QSignalSpy>
 #include <QSpinBox>
 #include <QStandardItemModel>
-#include <QTest>
 #include <QToolButton>
 #include <QToolTip>
-#include <QTreeView>
 
 #include <random>
 
 using namespace property;
 
-class ParamDelegateTest : public QObject
+class ParamDelegateTest : public QObject, ShownPipe
 {
     Q_OBJECT
 
 private slots:
     void initTestCase() { registerEditorValueTypes(); }
-    void init();
+    void init() { ShownPipe::init(); }
 
     void editsWithTheKeyboard_data();
     void editsWithTheKeyboard();
@@ -52,81 +44,13 @@ private slots:
     void valueThatChangesMoreHasNoPreviews();
     void leavingTheEditorIsFinal();
     void undoesInThePresetUnlessSomethingWasTyped();
-    void leavesAloneWhatAControllerTurns_data();
-    void leavesAloneWhatAControllerTurns();
-    void countsATypedNoteAlsoWithReturn();
-    void leavesAloneAnOptionThatAControllerTurns();
-    void staysOpenWhileOthersEdit_data();
-    void staysOpenWhileOthersEdit();
-    void typedValueIsAnEditOfWhatOthersHaveSet_data();
-    void typedValueIsAnEditOfWhatOthersHaveSet();
-    void takesOverNoHalfNote();
-    void showsWhatOthersMakeOfAnUntouchedNumber();
-    void losesTheKeysForALostEditor_data();
-    void losesTheKeysForALostEditor();
-    void closesWhenItsCellIsReadOtherwise_data();
-    void closesWhenItsCellIsReadOtherwise();
     void hintsAtRanges();
     void takesControllersFromTheBrowser();
     void namedValueFollowsItsCell();
     void clicksToggle();
     void buttonsAreHeldDown();
     void mapsByMouseAndKeys();
-
-private:
-    void show(const pipe_t &record);
-    void show(const char *kind) { show(*pipeFromTypeName(kind)); }
-    QModelIndex cell(ParamIndex param, Column column = ValueColumn) const
-    {
-        return m_model->indexOfParam(param).siblingAtColumn(column);
-    }
-    QPoint placeOf(const QModelIndex &index) const
-    {
-        return m_view->visualRect(index).topLeft() + QPoint(8, 8);
-    }
-    void click(const QModelIndex &index)
-    {
-        QTest::mouseClick(m_view->viewport(), Qt::LeftButton, {}, placeOf(index));
-    }
-    template <typename Editor = QWidget> Editor *open(ParamIndex param)
-    {
-        click(cell(param));
-        return qobject_cast<Editor *>(m_view->indexWidget(cell(param)));
-    }
-    pipe_t pipe() const { return m_document->getPipeById(m_model->pipeIndex()); }
-    int stored(ParamIndex param) const { return static_cast<int>(pipe_get_param(pipe(), param)); }
-
-    DummySync m_sync;
-    BasePipeNameProvider m_names;
-    std::unique_ptr<QUndoStack> m_undo;
-    std::unique_ptr<PipelineModel> m_document;
-    std::unique_ptr<PipeModel> m_model;
-    std::unique_ptr<QTreeView> m_view;
 };
-
-void ParamDelegateTest::init()
-{
-    m_view.reset();
-    m_model = std::make_unique<PipeModel>(m_names);
-    m_document.reset();
-    m_undo = std::make_unique<QUndoStack>();
-    m_document = std::make_unique<PipelineModel>(*m_undo, m_sync);
-    m_view = std::make_unique<QTreeView>();
-    m_view->setModel(m_model.get());
-    m_view->setItemDelegate(new ParamDelegate(m_view.get()));
-    m_view->resize(400, 500);
-    m_view->show();
-    QVERIFY(QTest::qWaitForWindowActive(m_view.get()));
-}
-
-void ParamDelegateTest::show(const pipe_t &record)
-{
-    QModelIndex place = m_document->addNewPipe({*pipeFromTypeName("Input"), {}, {}}, {}, false);
-    if (record.kind() != kind::input)
-        place = m_document->addNewPipe({record, {}, {}}, m_document->index(0, 1), false);
-    m_undo->clear();
-    m_model->setPipe(m_document->getPipeIdAt(place), m_document.get());
-}
 
 void ParamDelegateTest::editsWithTheKeyboard_data()
 {
@@ -432,234 +356,6 @@ void ParamDelegateTest::undoesInThePresetUnlessSomethingWasTyped()
     QCOMPARE(stored(delay_param::repetitions), 7);
     press(Qt::Key_Z, Qt::ControlModifier);
     QCOMPARE(stored(delay_param::repetitions), 4);
-}
-
-void ParamDelegateTest::leavesAloneWhatAControllerTurns_data()
-{
-    QTest::addColumn<QString>("typed");
-    QTest::addColumn<Qt::Key>("end");
-    QTest::addColumn<int>("repetitions");
-    QTest::newRow("left") << "" << Qt::Key_Tab << 9;
-    QTest::newRow("left with Return") << "" << Qt::Key_Return << 9;
-    QTest::newRow("cancelled") << "4" << Qt::Key_Escape << 9;
-    QTest::newRow("unless the first value is typed") << "4" << Qt::Key_Tab << 4;
-    QTest::newRow("or another one") << "5" << Qt::Key_Tab << 5;
-}
-
-void ParamDelegateTest::leavesAloneWhatAControllerTurns()
-{
-    QFETCH(QString, typed);
-    QFETCH(Qt::Key, end);
-    show("Delay");
-    const QPointer<QWidget> editor = open(3);
-    m_document->modifyPipeLive(m_model->pipeIndex(), {
-                                                         {3, 9}
-    });
-    takeOverTyping();
-    QTest::keyClicks(editor, typed);
-    QTest::keyClick(editor, end);
-    QTRY_VERIFY(!editor);
-    QTEST(stored(3), "repetitions");
-    QCOMPARE(m_undo->count(), stored(3) == 9 ? 0 : 1);
-    m_undo->undo();
-    QCOMPARE(stored(3), 9);
-}
-
-void ParamDelegateTest::countsATypedNoteAlsoWithReturn()
-{
-    show("Note Remap");
-    const int before = stored(1);
-    const QPointer<QWidget> editor = open(1);
-    m_document->modifyPipeLive(m_model->pipeIndex(), {
-                                                         {1, 62}
-    });
-    QTest::keyClicks(editor, QString::number(before)); // which becomes the name of the note
-    QTest::keyClick(editor, Qt::Key_Return);
-    QTRY_VERIFY(!editor);
-    QCOMPARE(stored(1), before);
-    m_undo->undo();
-    QCOMPARE(stored(1), 62);
-}
-
-void ParamDelegateTest::leavesAloneAnOptionThatAControllerTurns()
-{
-    show("CC LFO");
-    const QPointer<QWidget> editor = open(lfo_param::waveform);
-    m_document->modifyPipeLive(m_model->pipeIndex(), {
-                                                         {lfo_param::waveform, 4}
-    });
-    QTest::keyClick(editor, Qt::Key_Tab);
-    QTRY_VERIFY(!editor);
-    QCOMPARE(stored(lfo_param::waveform), 4);
-    QCOMPARE(m_undo->count(), 0);
-}
-
-void ParamDelegateTest::staysOpenWhileOthersEdit_data()
-{
-    QTest::addColumn<Qt::Key>("end");
-    QTest::addColumn<int>("repetitions");
-    QTest::newRow("entered") << Qt::Key_Return << 12;
-    QTest::newRow("cancelled") << Qt::Key_Escape << 4;
-}
-
-void ParamDelegateTest::staysOpenWhileOthersEdit()
-{
-    QFETCH(Qt::Key, end);
-    show("Delay");
-    const QPointer<QWidget> editor = open(delay_param::repetitions);
-    const auto editFeedback = [this](int value) {
-        takeOverTyping();
-        m_document->setPipeParameter(m_model->pipeIndex(), pipe(), delay_param::feedback, value);
-    };
-    editFeedback(7);
-    QCoreApplication::processEvents();
-    QTest::keyClick(editor, Qt::Key_1);
-    editFeedback(8);
-    QTest::keyClick(editor, Qt::Key_2);
-    QTest::keyClick(editor, end);
-    QTRY_VERIFY(!editor);
-    QTEST(stored(delay_param::repetitions), "repetitions");
-
-    // Each step takes back what it is about.
-    for (const auto &[repetitions, feedback] : {
-             std::pair(1, 8), {1, 7},
-               {4, 7}
-    }) {
-        m_undo->undo();
-        QCOMPARE(stored(delay_param::repetitions), repetitions);
-        QCOMPARE(stored(delay_param::feedback), feedback);
-    }
-}
-
-void ParamDelegateTest::typedValueIsAnEditOfWhatOthersHaveSet_data()
-{
-    QTest::addColumn<QString>("kind");
-    QTest::addColumn<int>("param");
-    QTest::addColumn<QString>("typed");
-    QTest::addColumn<int>("others");
-    QTest::addColumn<int>("last");
-    constexpr int repetitions = delay_param::repetitions;
-    QTest::newRow("number") << "Delay" << repetitions << "12" << 9 << 12;
-    QTest::newRow("number from before") << "Delay" << repetitions << "4" << 9 << 4;
-    QTest::newRow("no number") << "Delay" << repetitions << "1x" << 9 << 9;
-    QTest::newRow("note") << "Note Remap" << 1 << "62" << 70 << 62;
-    QTest::newRow("note from before") << "Note Remap" << 1 << "60" << 70 << 60;
-}
-
-void ParamDelegateTest::typedValueIsAnEditOfWhatOthersHaveSet()
-{
-    QFETCH(QString, kind);
-    QFETCH(int, param);
-    QFETCH(QString, typed);
-    QFETCH(int, others);
-    show(*pipeFromTypeName(kind));
-    const int before = stored(param);
-    const QPointer<QWidget> editor = open(param);
-    QTest::keyClicks(editor, typed);
-    takeOverTyping();
-    m_document->setPipeParameter(m_model->pipeIndex(), pipe(), param, others);
-    takeOverTyping(); // for their next edit
-    QCOMPARE(stored(param), others);
-    QCoreApplication::processEvents();
-    QTest::keyClick(editor, Qt::Key_Tab);
-    QTRY_VERIFY(!editor);
-    QTEST(stored(param), "last");
-    if (stored(param) != others)
-        m_undo->undo();
-    QCOMPARE(stored(param), others);
-    m_undo->setIndex(0);
-    QCOMPARE(stored(param), before);
-}
-
-void ParamDelegateTest::takesOverNoHalfNote()
-{
-    show("Note Remap");
-    const QPointer<QWidget> editor = open(1);
-    QTest::keyClick(editor, Qt::Key_Up);
-    takeOverTyping();
-    QCOMPARE(m_undo->count(), 1);
-    const int stepped = stored(1);
-    for (const char key : {'C', '#', '4'}) {
-        QTest::keyClick(editor, key);
-        takeOverTyping();
-        QCOMPARE(stored(1), stepped);
-    }
-    QTest::keyClick(editor, Qt::Key_Return);
-    QTRY_VERIFY(!editor);
-    QCOMPARE(stored(1), 61);
-    QCOMPARE(m_undo->count(), 2);
-}
-
-void ParamDelegateTest::showsWhatOthersMakeOfAnUntouchedNumber()
-{
-    show("Transpose");
-    open(1);
-    takeOverTyping();
-    m_document->setPipeParameter(m_model->pipeIndex(), pipe(), 1, 7);
-    QTRY_COMPARE(qobject_cast<QSpinBox *>(m_view->indexWidget(cell(1)))->value(), 7);
-    QTest::keyClicks(QApplication::focusWidget(), "12");
-    QCOMPARE(stored(1), 12);
-
-    m_view->setFocus();
-    open(1);
-    takeOverTyping();
-    m_document->setPipeParameter(m_model->pipeIndex(), pipe(), 1, 5);
-    m_view->setFocus(); // before the editor shows it
-    QCOMPARE(stored(1), 5);
-}
-
-void ParamDelegateTest::losesTheKeysForALostEditor_data()
-{
-    QTest::addColumn<bool>("typesOn");
-    QTest::newRow("until the user looks up") << false;
-    QTest::newRow("but not for ever") << true;
-}
-
-void ParamDelegateTest::losesTheKeysForALostEditor()
-{
-    QFETCH(bool, typesOn);
-    show("Transpose");
-    const QPointer<QWidget> editor = open(1);
-    show("Chance"); // whose first parameter is a check box
-    m_view->setCurrentIndex(cell(bypassParam));
-    for (const Qt::Key key : {Qt::Key_2, Qt::Key_Return, Qt::Key_Space, Qt::Key_Tab, Qt::Key_Space})
-        QTest::keyClick(QApplication::focusWidget(), key);
-    QCOMPARE(m_undo->count(), 0);
-    QVERIFY(QTest::qWaitFor([this, typesOn] {
-        if (typesOn && !m_view->hasFocus())
-            QTest::keyClick(QApplication::focusWidget(), Qt::Key_2);
-        return m_view->hasFocus();
-    }));
-    QTest::keyClick(m_view.get(), Qt::Key_Space);
-    QCOMPARE(m_undo->count(), 1);
-}
-
-// A controller that drives "Sync to BPM" turns a division into a number of hertz, or back.
-void ParamDelegateTest::closesWhenItsCellIsReadOtherwise_data()
-{
-    QTest::addColumn<bool>("followsClock");
-    QTest::newRow("the list of divisions") << true;
-    QTest::newRow("the number of hertz") << false;
-}
-
-void ParamDelegateTest::closesWhenItsCellIsReadOtherwise()
-{
-    QFETCH(bool, followsClock);
-    pipe_t lfo = *pipeFromTypeName("CC LFO");
-    pipe_set_param(lfo, lfo_param::syncToBPM, followsClock);
-    pipe_set_param(lfo, lfo_param::rate, 24);
-    show(lfo);
-    const QPointer<QWidget> editor = open(lfo_param::rate);
-    QVERIFY(editor);
-    m_document->modifyPipeLive(m_model->pipeIndex(),
-                               {
-                                   {lfo_param::syncToBPM, !followsClock},
-                                   {lfo_param::rate,      512          }
-    });
-    m_view->setFocus();
-    QTRY_VERIFY(!editor);
-    QCOMPARE(stored(lfo_param::rate), 512);
-    QCOMPARE(m_undo->count(), 0);
 }
 
 void ParamDelegateTest::hintsAtRanges()
