@@ -161,8 +161,12 @@ ZentrixSync::ConnectResult Workbench::connectToDevice(const ZentrixFinder::Zentr
 
 void Workbench::disconnectDevice()
 {
-    if (!isModified()) // What the device has not stored it goes on playing.
-        m_documentVersion = m_document.getVersion();
+    if (!isModified()) {
+        // An edit that was undone still marks the preset there, and the next session would ask.
+        if (isInStep() && m_sync.device().modified && m_documentVersion != noVersion)
+            m_sync.playOn(!belongsInActiveSlot());
+        m_documentVersion = m_document.getVersion(); // What is not stored the device plays on.
+    }
     m_sync.disconnectPorts();
     releaseAllProbeSlots();
     m_currentDevice = {};

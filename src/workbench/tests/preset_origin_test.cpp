@@ -224,6 +224,26 @@ void PresetOriginTest::offersToSaveWhatWouldBeLost_data()
         restart(at);
     };
     row("discarded before a restart", onDeviceOnly, discard);
+    row("discarded, and edited and undone before a restart", onDeviceOnly, [=](Bench &at) {
+        discard(at);
+        edit(at);
+        at.bench.undo();
+        restart(at);
+    });
+    row("edited and undone before a restart", nothing, [=](Bench &at) {
+        edit(at);
+        at.bench.undo();
+        restart(at);
+        QVERIFY(at.bench.belongsInActiveSlot());
+    });
+    row("of a file, edited and undone before a restart", nothing, [=](Bench &at) {
+        at.bench.installDocument(at.document.content(), "song.zxp");
+        QVERIFY(at.bench.uploadDocument());
+        edit(at);
+        at.bench.undo();
+        restart(at);
+        QVERIFY(!at.bench.belongsInActiveSlot());
+    });
     row("saved in a file before a restart", nothing, [=](Bench &at) {
         edit(at);
         at.bench.markSaved("song.zxp");
