@@ -18,6 +18,11 @@ bool isLetter(const QEvent &keyPress)
     return !text.isEmpty() && text[0].isPrint();
 }
 
+bool isMenu(const QWidget *widget)
+{
+    return qobject_cast<const QMenuBar *>(widget) || qobject_cast<const QMenu *>(widget);
+}
+
 class OpenEditors final : public QObject
 {
     Q_OBJECT
@@ -31,7 +36,9 @@ public:
         if (widget && qobject_cast<QPlainTextEdit *>(widget->parentWidget()))
             widget = widget->parentWidget(); // Clicks on it reach its viewport.
         const bool takesText = widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
-        if (takesText && event->type() == QEvent::KeyPress)
+        if (isMenu(widget) && event->type() == QEvent::KeyPress)
+            latestKey.invalidate(); // It chooses a command, whose answer is awaited.
+        else if (takesText && event->type() == QEvent::KeyPress)
             noteKey(static_cast<QKeyEvent *>(event)->key());
         else if (widget && event->type() == QEvent::KeyPress && isLetter(*event))
             latestKey.start(); // of a name that is looked for in a list
@@ -104,11 +111,6 @@ bool isForPreset(const QKeyEvent &key, const QLineEdit *line)
     const bool isUndo = key.matches(QKeySequence::Undo);
     return (isUndo || key.matches(QKeySequence::Redo)) && line && !line->isUndoAvailable() &&
            (isUndo || !line->isRedoAvailable());
-}
-
-bool isMenu(const QWidget *widget)
-{
-    return qobject_cast<const QMenuBar *>(widget) || qobject_cast<const QMenu *>(widget);
 }
 
 class TypingGuard final : public QObject

@@ -19,6 +19,7 @@
 #include <QDesktopServices>
 #include <QJsonDocument>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPlainTextEdit>
 #include <QTemporaryDir>
 #include <QTest>
@@ -128,6 +129,7 @@ private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void tellsNewsOnce();
     void offersNoUpdateToWhoTypes();
+    void answersAtOnceToACommandByKeys();
     void tellsOnceToWhoConnectsFirst_data();
     void tellsOnceToWhoConnectsFirst();
     void tellsOnceToWhoConnectsDuringTheCheck();
@@ -183,6 +185,18 @@ void ServicesInWindowTest::offersNoUpdateToWhoTypes()
     QTest::mouseClick(description.viewport(), Qt::LeftButton); // and types on there
     QCOMPARE(world.start(), QStringList());
     EVENTUALLY(world.user.takeSeen() == QStringList("Editor Update Available"));
+}
+
+// The letter of a menu's entry is no text.
+void ServicesInWindowTest::answersAtOnceToACommandByKeys()
+{
+    World world;
+    world.start();
+    QMenu menu;
+    menu.addAction(&world.action("actionCheckForUpdates"));
+    menu.popup({});
+    QTest::keyClick(&menu, Qt::Key_C);
+    QCOMPARE(world.user.takeSeen().size(), 1);
 }
 
 void ServicesInWindowTest::tellsOnceToWhoConnectsFirst_data()
