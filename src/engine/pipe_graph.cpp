@@ -309,11 +309,15 @@ void PipeGraph::emptySlot(pipe_id_t id)
 
 void PipeGraph::linkInList(int list, pipe_id_t previous, pipe_id_t next)
 {
+    // What is written goes to the device, so links that are there already are left alone.
+    if (previous == 0) {
+        if (m_pipes->getPortHead(list) != next)
+            m_pipes->setPortHead(list, next);
+        return;
+    }
     pipe_t record = m_pipes->pipe(previous);
     pipe_set_list_next(record, next);
-    if (previous == 0 && m_pipes->getPortHead(list) != next)
-        m_pipes->setPortHead(list, next);
-    else if (previous != 0 && m_pipes->pipe(previous) != record)
+    if (m_pipes->pipe(previous) != record)
         m_pipes->setPipe(previous, record);
 }
 
