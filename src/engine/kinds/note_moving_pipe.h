@@ -17,15 +17,34 @@ public:
     {
         const pipe_t before = *context.pipe;
         BasePipe::setParam(context, param, value);
-        const bool isHeard = param == bypassParam ? movesNotes(before) : before.isActive();
-        if (context.isLive() && isHeard && *context.pipe != before)
+        if (!context.isLive() || *context.pipe == before)
+            return;
+        if (param == bypassParam ? movesNotes(before) : before.isActive())
             context.releaseHeldNotes();
+        else if (param == bypassParam)
+            forgetDroppedNotes(context);
     }
 
 protected:
     ~NoteReleasingPipe() = default;
 
-    virtual bool movesNotes(const pipe_t &pipe) const = 0; // when it is not bypassed
+    // Both when it is not bypassed. A pipe that moves none may still drop some.
+    virtual bool movesNotes(const pipe_t &pipe) const = 0;
+    virtual bool dropsNote(const pipe_t &, int /*note*/, int /*channel*/) const { return false; }
+
+private:
+    // They are silent when bypass begins. Those that sound when it ends would miss their Note Offs.
+    void forgetDroppedNotes(const PipeContext &context) const
+    {
+        auto &notes = context.stateAs<HeldNotes>();
+        for (const auto &[note, channel] : notes) {
+            if (!dropsNote(*context.pipe, note, channel))
+                continue;
+            if (context.pipe->isActive())
+                context.send(midi_event_t::noteOff(channel, note));
+            notes.set(note, channel, false);
+        }
+    }
 };
 
 // A NoteReleasingPipe that changes only note numbers, not channels.

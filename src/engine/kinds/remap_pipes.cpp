@@ -18,15 +18,8 @@ constexpr ParamRow ccParams[]      = {{remap_param::inLow, {0, 0, 8}, sevenBits,
 RangeMap sevenBitMap(const pipe_t &pipe) { return RangeMap(pipe, 0x7F); }
 RangeMap channelMap(const pipe_t &pipe) { return RangeMap(pipe, 0x0F); }
 
-// What lies outside the input range is dropped.
-bool changesAny(const RangeMap &map, int count)
-{
-    for (int number = 0; number < count; ++number) {
-        if (!map.contains(number) || map(number) != number)
-            return true;
-    }
-    return false;
-}
+// What lies outside the input range is dropped, not moved.
+bool movesAny(const RangeMap &map) { return map.inLow != map.outLow || map.inHigh != map.outHigh; }
 
 void sendMapped(const PipeContext &context, const midi_event_t &event)
 {
@@ -41,9 +34,10 @@ public:
     constexpr NoteRemapPipe() : NoteMovingPipe(noteParams) {}
 
 private:
-    bool movesNotes(const pipe_t &pipe) const override
+    bool movesNotes(const pipe_t &pipe) const override { return movesAny(sevenBitMap(pipe)); }
+    bool dropsNote(const pipe_t &pipe, int note, int) const override
     {
-        return changesAny(sevenBitMap(pipe), 128);
+        return !sevenBitMap(pipe).contains(note);
     }
 
     void processNote(const PipeContext &context, const midi_event_t &event) const override
@@ -71,7 +65,11 @@ public:
     }
 
 private:
-    bool movesNotes(const pipe_t &pipe) const override { return changesAny(channelMap(pipe), 16); }
+    bool movesNotes(const pipe_t &pipe) const override { return movesAny(channelMap(pipe)); }
+    bool dropsNote(const pipe_t &pipe, int, int channel) const override
+    {
+        return !channelMap(pipe).contains(channel);
+    }
 };
 
 class CCRemapPipe final : public BasePipe

@@ -25,7 +25,8 @@ void RemapEventsTest::plays_data()
         {"notes: a single one", make_note_remap_pipe(60, 60, 72, 90), "on 59, on 60, aftertouch 61 9, off 60", "on 72, off 72"},
         {"notes: a change ends what sounds", backwards, "on 0 ch2, set 3 127, clock, set 3 100, off 0 ch2",
          "on 127 ch2, clock, off 127 ch2, off 100 ch2"},
-        {"notes: so does the end of bypass", make_note_remap_pipe(60, 72, 60, 72), "set 0 1, on 50, set 0 0, off 50", "on 50, off 50"},
+        {"notes: those left as they are go on through a bypass, others end with it", make_note_remap_pipe(60, 72, 60, 72),
+         "on 49, on 60, set 0 1, on 50, clock, set 0 0, clock, off 50, off 60", "on 60, on 50, clock, off 50, clock, off 60"},
         {"notes: all as they are, bypass changes nothing", sameNotes, "on 60, set 0 1, clock, off 60", "on 60, clock, off 60"},
         {"notes: mapped", sameNotes, "turn 2 100, get 2", "2=100"},
 
@@ -35,6 +36,8 @@ void RemapEventsTest::plays_data()
         {"channels: a change ends notes where they sound", swapped, "on 60, set 4 14, off 60", "on 60 ch16, off 60 ch16, off 60 ch15"},
         {"channels: so do bypass and its end", swapped, "on 60, set 0 1, clock, on 61 ch2, set 0 0, clock",
          "on 60 ch16, off 60 ch16, clock, on 61 ch2, off 61 ch2, clock"},
+        {"channels: those left as they are go on through a bypass, others end with it", make_channel_remap_pipe(0, 7, 0, 7),
+         "on 60, set 0 1, on 60 ch9, clock, set 0 0, clock, off 60 ch9, off 60", "on 60, on 60 ch9, clock, off 60 ch9, clock, off 60"},
         {"channels: all as they are, bypass changes nothing", sameChannels, "on 60, set 0 1, clock, off 60", "on 60, clock, off 60"},
         {"channels: mapped", sameChannels, "turn 3 100, get 3", "3=12"},
 
