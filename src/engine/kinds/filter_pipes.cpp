@@ -90,20 +90,25 @@ public:
         BasePipe::setParam(context, param, value);
         if (!context.isLive() || *context.pipe == before)
             return;
-        const bool beginsBypass = param == bypassParam && value != 0;
-        if (beginsBypass &&
-            before.kind() == kind::filterChannel) // a range filter does release then
-            return;
-        const int passed = param == bypassParam ? allChannels : ~m_dropped(before);
-        context.releaseChannels(static_cast<ChannelSet>(m_dropped(*context.pipe) & passed));
+        auto &notes = context.stateAs<HeldNotes>(); // those that have passed
+        int passed = ~m_dropped(before);
+        if (param == bypassParam && before.kind() == kind::filterChannel)
+            passed = context.pipe->isActive() ? notes.channels() : 0;
+        else if (param == bypassParam) // A range filter releases all, also when bypass begins.
+            passed = allChannels;
+        const auto released = static_cast<ChannelSet>(m_dropped(*context.pipe) & passed);
+        context.releaseChannels(released);
+        notes.clearChannels(released);
     }
 
     void process(const PipeContext &context, const midi_event_t &event) const override
     {
         const pipe_t &pipe = *context.pipe;
-        if (!pipe.isActive() || !midi_packet_has_channel(event) ||
-            !(m_dropped(pipe) >> event.channel() & 1))
-            context.send(event);
+        if (pipe.isActive() && midi_packet_has_channel(event) &&
+            m_dropped(pipe) >> event.channel() & 1)
+            return;
+        context.stateAs<HeldNotes>().track(event);
+        context.send(event);
     }
 
 private:

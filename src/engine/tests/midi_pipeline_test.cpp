@@ -1,3 +1,4 @@
+#include "engine/kinds/dispatcher_pipe.h"
 #include "engine/kinds/filter_pipes.h"
 #include "engine/kinds/lfo_pipes.h"
 #include "engine/kinds/remap_pipes.h"
@@ -164,6 +165,8 @@ void MidiPipelineTest::runsChains_data()
     row("notes go on when a channel filter is bypassed",
         {{in(0), make_filter_channel_pipe(1), make_channel_remap_pipe(0, 1, 0, 0), out(0)}},
         "on 60 ch2, set 0 1, clock", "on 60, clock");
+    row("or its bypass ends", {{in(0), make_filter_channel_pipe(1), make_dispatcher_pipe(), out(0)}},
+        "set 0 1, on 60 ch2, set 0 0, clock, off 60 ch2", "on 60, clock, off 60");
     row("port that closes a loop", {{in(8), out(9)}, {in(9), out(0)}},
         "on 60 port8, off 60 port8, set 1 8 4, on 61 port8, off 61 port8, set 1 1 4, on 62 port8",
         "on 60, off 60, on 62 port1");
