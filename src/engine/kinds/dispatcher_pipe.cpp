@@ -40,6 +40,7 @@ struct Voice {
     {
         return channelIn == event.channel() && note == event.data1();
     }
+    bool isMoved() const { return channel != channelIn; }
     midi_event_t noteOff() const { return midi_event_t::noteOff(channel, note); }
 };
 using Voices = BoundedList<Voice, 32>;
@@ -88,8 +89,10 @@ public:
         BasePipe::setParam(context, param, value);
         if (!context.isLive() || *context.pipe == before)
             return;
-        if (param <= dispatcher_param::lastChannel && before.isActive())
+        if (param == bypassParam && before.isActive())
             endNotes(context);
+        else if (param <= dispatcher_param::lastChannel && before.isActive())
+            endVoices(context);
         else if (param == dispatcher_param::algorithm && algorithm.read(before) <= Chord)
             context.stateAs<DispatcherState>().graceLeft = 0; // its notes sound already
     }
@@ -106,8 +109,8 @@ public:
             return pressNote(context, event);
 
         auto &state = context.stateAs<DispatcherState>();
-        if (midi_packet_get_silenced_channels(event) != 0) {
-            endNotes(context);
+        if (const ChannelSet silenced = midi_packet_get_silenced_channels(event)) {
+            endNotes(context, silenced);
         } else if (midi_packet_get_filter_type(event) == filter_type::start) {
             state.cursor = 0;
             state.isDownward = false;
@@ -256,14 +259,30 @@ private:
         }
     }
 
-    static void endNotes(const PipeContext &context)
+    static void endVoices(const PipeContext &context)
     {
         auto &state = context.stateAs<DispatcherState>();
-        for (const Voices *const voices : state.all()) {
-            for (const Voice &voice : *voices)
+        for (const Voice &voice : state.voices)
+            context.send(voice.noteOff());
+        const Voices surplus = state.surplus;
+        state = {};
+        state.surplus = surplus;
+    }
+
+    // Surplus notes on their own channel go on: whatever ends them there passes. But not those on a
+    // silenced channel, since an instrument may ignore that.
+    static void endNotes(const PipeContext &context, ChannelSet silenced = 0)
+    {
+        endVoices(context);
+        Voices &surplus = context.stateAs<DispatcherState>().surplus;
+        const auto isEnded = [silenced](const Voice &voice) {
+            return voice.isMoved() || silenced >> voice.channel & 1;
+        };
+        for (const Voice &voice : surplus) {
+            if (isEnded(voice))
                 context.send(voice.noteOff());
         }
-        state = {};
+        surplus.removeIf(isEnded);
     }
 };
 
