@@ -75,6 +75,8 @@ public:
         auto &state = context.stateAs<ClockState>();
         if (isRunning.read(*context.pipe) != wasRunning)
             state.sinceClock = 0;
+        if (param == clock_param::bpm || param == clock_param::beatDuration)
+            updatePeriod(*context.pipe, state);
         if (param == clock_param::tapTempo && value != 0)
             tap(context);
         if (isNudge(param))
@@ -211,6 +213,7 @@ private:
             span += elapsedTicks(state.taps[i], state.taps[i + 1]);
         const std::uint32_t interval = span * 32 / intervals; // in 1/32 steps
         tempo.write(pipe, std::min(fastest, aMinute * 32 / std::max(interval, 1u)));
+        updatePeriod(pipe, state);
         if (isWaiting)
             state.startsIn = static_cast<std::uint16_t>(interval / 32);
     }
