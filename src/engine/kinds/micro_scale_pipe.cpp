@@ -73,7 +73,9 @@ public:
     {
         const pipe_t before = *context.pipe;
         BasePipe::setParam(context, param, value);
-        if (!context.isLive() || !before.isActive() || *context.pipe == before ||
+        // A depth of 0 is stored as 1, but ends the notes even when that is there already.
+        const bool isNoDepth = param == micro_scale_param::pitchBendDepth && value == 0;
+        if (!context.isLive() || !before.isActive() || (*context.pipe == before && !isNoDepth) ||
             param == micro_scale_param::alwaysSendPitchBend)
             return;
         endNotes(context, Order::NoteFirst);

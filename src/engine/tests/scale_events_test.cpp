@@ -83,6 +83,7 @@ void ScaleEventsTest::tunes_data()
     QTest::newRow("a change ends note after note") << narrow << 0xFFFF << "on 61, off 61, on 61, on 63, set 2 12"
         << "bend 9421, on 60, off 60, bend 9421 ch2, on 60 ch2, bend 9421 ch3, on 72 ch3, off 60 ch2, bend 8192 ch2, off 72 ch3, bend 8192 ch3";
     QTest::newRow("another depth") << narrow << 1 << "on 61, set 2 12, on 61" << "bend 9421, on 60, off 60, bend 8192, bend 8397, on 60";
+    QTest::newRow("a knob at the end of the depth") << narrow << 1 << "set 2 1, on 61, turn 2 0, get 2" << "bend 10650, on 60, off 60, bend 8192, 2=1";
     QTest::newRow("the depth that has no bends") << narrow << 1 << "set 2 256, on 61" << "on 0";
     QTest::newRow("all notes off") << narrow << 0xFFFF << "on 61, cc 123 0 ch9, off 61" << "bend 9421, on 60, bend 8192, off 60, cc 123 0 ch9, off 61";
     QTest::newRow("no channel") << narrow << 0 << "on 61, off 61" << "off 61";
