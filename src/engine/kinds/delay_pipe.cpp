@@ -249,7 +249,8 @@ private:
 
     static void playEchoes(const PipeContext &context)
     {
-        if (delayTime.read(*context.pipe) == 0)
+        // Without a delay, echoes that are on their way come at once. Endless ones would not stop.
+        if (delayTime.read(*context.pipe) == 0 && infinite.read(*context.pipe))
             return endEchoes(context);
         auto &echoes = context.stateAs<DelayState>().echoes;
         for (Echo *echo = echoes.begin(); echo != echoes.end();) {

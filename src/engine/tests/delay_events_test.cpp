@@ -58,6 +58,8 @@ void DelayEventsTest::plays_data()
          "on 60, wait 3, off 60, wait 7, on 60 50, wait 1, cc 123 0, wait 2, off 60"},
         {"a longer delay keeps the place of echoes", delay, "on 60, wait 5, off 60, set 1 20, wait 20",
          "on 60, wait 5, off 60, wait 10, on 60 50, wait 10, off 60"},
+        {"no delay: echoes on their way come at once", delay, "on 60, wait 1, off 60, set 1 0, wait 30",
+         "on 60, wait 1, off 60, wait 1, on 60 50, wait 1, off 60, on 60 25, wait 1, off 60"},
         {"no delay ends a loop", delay, "set 6 1, on 60, wait 1, off 60, set 1 0, wait 30", "on 60, wait 1, off 60"},
         {"a clock that breaks off", synced, "wait 2000, on 60, off 60, clock*2, wait 3200",
          "wait 2000, on 60, off 60, clock, on 60 50, clock, wait 3125, off 60"},
