@@ -56,9 +56,10 @@ public:
             return;
         if (param == note_length_param::sync)
             length.write(*context.pipe, value ? 24 : 250);
-        const bool changesEnds = param == bypassParam || param == note_length_param::trigger ||
-                                 param == note_length_param::sync;
-        if (context.isLive() && changesEnds && before.isActive())
+        const bool endsNotes = param == note_length_param::trigger ||
+                               param == note_length_param::sync ||
+                               (param == bypassParam && before.isActive());
+        if (context.isLive() && endsNotes)
             endAllNotes(context);
     }
 

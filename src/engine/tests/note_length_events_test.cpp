@@ -44,6 +44,7 @@ void NoteLengthEventsTest::plays_data()
         {"others cannot end them", free, "on 60, release, wait 200", "on 60, wait 100, off 60"},
         {"bypass in the middle of a note", free, "on 60, set 0 1, on 62, off 60, set 0 0, off 62, wait 200, clock",
          "on 60, off 60, on 62, off 60, off 62, wait 200, clock"},
+        {"another trigger in the middle of a bypassed note", free, "set 0 1, on 60, set 3 1, off 60, set 0 0", "on 60, off 60*2"},
         {"another clock in the middle of a note", free, "on 60, set 4 1, get 1, set 4 0, get 1, wait 200, clock",
          "on 60, off 60, 1=24, 1=250, wait 200, clock"},
 
