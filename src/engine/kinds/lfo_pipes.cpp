@@ -268,8 +268,8 @@ public:
     {
         if (!context.pipe->isActive())
             return context.send(event);
-        if (event.codeIndex() == code_index::controlChange && takesInput(context, event))
-            return;
+        if (event.codeIndex() == code_index::controlChange && event.channel() == 0)
+            return takeController(context, event);
 
         auto &notes = context.stateAs<LFOState>().heldNotes;
         if (event.isNoteOn()) {
@@ -293,19 +293,17 @@ private:
         return context.stateAs<LFOState>().input;
     }
 
-    static bool takesInput(const PipeContext &context, const midi_event_t &event)
+    static void takeController(const PipeContext &context, const midi_event_t &event)
     {
         const pipe_t &pipe = *context.pipe;
         auto &state = context.stateAs<LFOState>();
         const int controller = static_cast<int>(cc.read(pipe)), input = centre + state.input;
-        if (event.channel() != 0)
-            return false;
         if (fourteenBit.read(pipe) && event.data1() == controller + lowerHalf) {
             state.input = ((input & 0x3F80) | (event.data2() & 0x7F)) - centre;
-            return true;
+            return;
         }
         if (event.data1() != controller)
-            return false;
+            return context.send(event);
         state.input = ((event.data2() & 0x7F) << 7 | (input & 0x7F)) - centre;
 
         const bool isSample = waveform.read(pipe) == lfo::sampleAndHold;
@@ -314,7 +312,6 @@ private:
             sendValue(context, modulated(context, isSample ? state.input : state.lastValue));
         else if (way == lfo::freeRunning && !isSample)
             sendValue(context, state.lastValue);
-        return true;
     }
 
     static void followTransport(const PipeContext &context, const midi_event_t &event)

@@ -66,6 +66,8 @@ void LfoEventsTest::plays_data()
          "wait 196, cc 3 127, wait 1562, cc 3 0, wait 42, on 60, wait 100, on 62, wait 196, cc 3 127, wait 4, on 62 0, wait 1558, cc 3 0"},
         {"modifier: begun by a chord", with(squareWaveModifier, {{retrigger, OnChord}}), "on 60, wait 1800, on 62, wait 200, off 60, off 62, on 62, wait 200",
          "on 60, wait 196, cc 3 127, wait 1562, cc 3 0, wait 42, on 62, wait 200, off 60, off 62, on 62, wait 196, cc 3 127"},
+        {"modifier: a chord lasts until its keys are up", with(squareWaveModifier, {{retrigger, OnChord}}), "on 60, wait 200, cc 123 0, on 62, wait 200",
+         "on 60, wait 196, cc 3 127, wait 4, cc 123 0, on 62"},
         {"modifier: runs with the song", squareWaveModifier, "wait 1000, stop, wait 1000, start, wait 200, position 0, wait 200",
          "wait 196, cc 3 127, wait 804, stop, wait 1000, start, wait 196, cc 3 127, wait 4, position 0, wait 196, cc 3 127"},
         {"modifier: goes on where it stopped", with(squareWaveModifier, {{retriggerOnSysCommon, false}}), "wait 1700, stop, wait 1000, continue, wait 200",
