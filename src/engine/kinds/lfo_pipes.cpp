@@ -239,6 +239,7 @@ private:
         if (oneShot.read(*context.pipe) && state.position >= 1) {
             started.write(*context.pipe, 0);
             state.rewind();
+            state.speed = state.advanceBefore = 0; // each shot gathers way anew
             context.recordChanged();
         } else if (state.position > 1) {
             state.position -= std::ceil(state.position) - 1;

@@ -22,6 +22,7 @@ private slots:
     void plays_data();
     void plays() { playRow(); }
     void followsTheClock();
+    void playsEachShotAlike();
 };
 
 void LfoEventsTest::plays_data()
@@ -101,6 +102,25 @@ void LfoEventsTest::followsTheClock()
     QCOMPARE(playHalfBars(4), "cc 3 0;cc 3 127;cc 3 0;cc 3 127;");
     player.play("stop, clock*1000, continue");
     QCOMPARE(playHalfBars(4), "cc 3 0;cc 3 127;cc 3 0;cc 3 127;");
+}
+
+void LfoEventsTest::playsEachShotAlike()
+{
+    PipePlayer player({
+        {make_input_pipe(0),
+         modifier({{lfo_param::waveform, lfo::sawUp},
+                   {lfo_param::syncToBPM, true},
+                   {lfo_param::oneShot, true},
+                   {lfo_param::retrigger, true}}),
+         make_output_pipe(0)}
+    });
+    const auto shoot = [&] {
+        player.play("on 60");
+        return player.play(QString("clock, wait 65, ").repeated(150));
+    };
+    const QString first = shoot();
+    QVERIFY(first.contains("cc 3 "));
+    QCOMPARE(shoot(), first);
 }
 
 QTEST_GUILESS_MAIN(LfoEventsTest)
