@@ -50,6 +50,7 @@ struct RepeaterState {
     std::uint32_t untilOffBeat;  // while one that swings is due
     std::uint16_t clocks;        // since the start, modulo 16 bars
     std::uint16_t untilNotesEnd; // in the unit of the note length, while some sound
+    std::uint16_t lastClock;     // its time
     std::uint8_t velocity;
     bool isOffBeat; // true for every second step; of the step to come
 
@@ -165,14 +166,16 @@ private:
     // Also in bypass, so that the steps are on the beat when the bypass ends.
     static void keepPosition(const PipeContext &context, const midi_event_t &event)
     {
-        std::uint16_t &clocks = context.stateAs<RepeaterState>().clocks;
+        auto &state = context.stateAs<RepeaterState>();
         const int type = midi_packet_get_filter_type(event);
-        if (type == filter_type::start)
-            clocks = 0;
-        else if (type == filter_type::songPosition)
-            clocks = 6 * event.data14() % division(*context.pipe);
-        else if (type == filter_type::clock)
-            clocks = (clocks + 1) % 1536;
+        if (type == filter_type::start) {
+            state.clocks = 0;
+        } else if (type == filter_type::songPosition) {
+            state.clocks = 6 * event.data14() % division(*context.pipe);
+        } else if (type == filter_type::clock) {
+            state.clocks = (state.clocks + 1) % 1536;
+            state.lastClock = context.host->nowTicks();
+        }
     }
 
     void countClock(const PipeContext &context) const
@@ -257,6 +260,18 @@ public:
             octave != way.octave)
             endStep(context);
         way.octave = static_cast<std::int8_t>(octave);
+    }
+
+    void tick(const PipeContext &context, std::uint8_t elapsed) const override
+    {
+        SteppingPipe::tick(context, elapsed);
+        // The clock ends a chord, whether its keys are up or not. But the clock may have stopped.
+        constexpr int aSecond = 3125;
+        const auto &state = context.stateAs<RepeaterState>();
+        const std::uint16_t pause = context.host->nowTicks() - state.lastClock;
+        if (state.isChordSounding && quantizeNoteEnds.read(*context.pipe) && pause >= aSecond &&
+            state.keys.channels() == 0)
+            endStep(context);
     }
 
 private:
@@ -349,7 +364,7 @@ private:
         auto &state = context.stateAs<RepeaterState>();
         const bool isItsNote = state.isNoteSounding && state.key.note == event.data1() &&
                                state.key.channel == event.channel();
-        if (!isItsNote && !state.isChordSounding)
+        if (!isItsNote)
             return;
         state.isNoteSounding = false;
         send(context, event);

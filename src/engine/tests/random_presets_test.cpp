@@ -93,7 +93,7 @@ public:
                     m_pipeline.setParam(id, param, value);
             }
         }
-        for (int i = 0; i < 100; ++i)
+        for (int i = 0; i < 130; ++i) // as long as the longest chord
             wait(255);
     }
 
