@@ -38,6 +38,15 @@ bool takesNoteOffs(const pipe_t &pipe)
     }
 }
 
+// An octave range is set by a number that is eight more than its octaves. But the device compares
+// the number with its octaves: having 4 of them, it ignores the 4 that stands for 4 downwards.
+constexpr std::uint32_t noOctaves = 8;
+bool isIgnoredByDevice(const pipe_t &pipe, ParamIndex param, std::uint32_t value)
+{
+    return pipe.kind() == kind::arpeggiator && param == repeater_param::octaveRange &&
+           pipe_get_param(pipe, param) == value + noOctaves;
+}
+
 bool strandsNotes(const pipe_t &before, const pipe_t &after)
 {
     if (after.kind() == kind::transform && before != after)
@@ -123,8 +132,11 @@ void PipeGraph::setParams(pipe_id_t id,
                           const std::vector<std::pair<ParamIndex, std::uint32_t>> &changes)
 {
     const pipe_t before = m_pipes->pipe(id);
-    for (const auto &[param, value] : changes)
+    for (const auto &[param, value] : changes) {
+        if (isIgnoredByDevice(m_pipes->pipe(id), param, value))
+            setParam(id, param, noOctaves);
         setParam(id, param, value);
+    }
     if (!strandsNotes(before, m_pipes->pipe(id)))
         return;
     if (before.kind() != kind::arpeggiator) {

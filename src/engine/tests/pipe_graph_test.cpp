@@ -39,10 +39,11 @@ private:
 };
 
 // Follows a store by its notices alone, as the device does.
-class Mirror final : public MidiPipes, public MidiPipes::IListener
+class Mirror : public MidiPipes, public MidiPipes::IListener
 {
 public:
     using MidiPipes::MidiPipes;
+    virtual ~Mirror() = default;
 
     void onPipeChanged(pipe_id_t id, const pipe_t &, const pipe_t &after) override
     {
@@ -205,6 +206,7 @@ private slots:
     void marksWhatWouldCloseALoop();
     void movesGenerators_data();
     void movesGenerators();
+    void turnsOctavesAroundOnTheDevice();
     void keepsLinksWhenARecordIsStored();
     void takesSlotsThatChainsRanInto();
     void staysSoundThroughRandomEdits();
@@ -345,6 +347,28 @@ void PipeGraphTest::movesGenerators()
     for (std::size_t i = 0; i < before.size(); ++i)
         after.push_back(generator_get_order(pipes.pipe(static_cast<pipe_id_t>(i + 1))));
     QTEST(after, "after");
+}
+
+void PipeGraphTest::turnsOctavesAroundOnTheDevice()
+{
+    struct Device final : Mirror {
+        void onParamChanged(pipe_id_t id, ParamIndex param, std::uint32_t value) override
+        {
+            if (pipe_get_param(pipe(id), param) != value + 8) // it has these octaves: no change
+                Mirror::onParamChanged(id, param, value);
+        }
+    } device;
+    MidiPipes pipes;
+    pipes.setListener(&device);
+    PipeGraph graph(pipes);
+    const pipe_id_t id =
+        graph.insertPipe(graph.insertPipe(0, make_input_pipe(0)), make_pipe(kind::arpeggiator, {}));
+    for (const std::uint32_t octaves : {4, -4, 4, 1, -7}) {
+        graph.setParams(id, {
+                                {7, octaves + 8}
+        });
+        QCOMPARE(pipe_get_param(device.pipe(id), 7), octaves + 8);
+    }
 }
 
 // An undone edit brings back a record from when the pipes behind it had other numbers.
