@@ -106,8 +106,10 @@ private:
             return !state.dropsChord;
         const bool plays = useVelocity.read(pipe) ? happens(context, event.data2(), 127)
                                                   : happens(context, chanceOfNote.read(pipe), 100);
-        state.dropsChord = !plays;
-        state.chordLeft = chordTime;
+        if (granularity.read(pipe)) {
+            state.dropsChord = !plays;
+            state.chordLeft = chordTime;
+        }
         return plays;
     }
 

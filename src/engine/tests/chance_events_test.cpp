@@ -38,6 +38,7 @@ void ChanceEventsTest::plays_data()
         {"chance: by velocity", chance, "set 6 1, draw 0, draw 1, on 60 1, on 62 1, on 64 127", "on 60 1, on 64 127"},
         {"chance: of chords", chance, "set 1 1, draw 99, draw 0, on 60, wait 20, on 64, wait 27, on 67, wait 1, on 72, on 74, off 67",
          "wait 48, on 72, on 74"},
+        {"chance: of a chord after single notes", chance, "draw 99, on 60, set 1 1, draw 0, on 62", "on 62"},
         {"chance: of periods in clocks", timed, "draw 99, draw 0, start, on 60, clock*23, on 62, clock, draw 0, on 64, off 60",
          "start, clock*24, on 64"},
         {"chance: of a period from a position on", timed, "set 2 100, draw 99, position 4, on 60", "position 4"},
