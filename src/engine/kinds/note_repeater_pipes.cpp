@@ -69,9 +69,11 @@ public:
 
     void setParam(const PipeContext &context, ParamIndex param, std::uint32_t value) const override
     {
-        if (context.isLive() && param == bypassParam && value != 0) {
-            endStep(context);
-            reset(context.stateAs<RepeaterState>());
+        if (context.isLive() && param == bypassParam && value != 0 && context.pipe->isActive()) {
+            auto &state = context.stateAs<RepeaterState>();
+            endNotes(context);
+            state.untilNotesEnd = 0;
+            reset(state);
         }
         BasePipe::setParam(context, param, value);
         if (param == repeater_param::quantizeNoteEnds)

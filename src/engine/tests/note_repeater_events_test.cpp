@@ -87,6 +87,7 @@ void NoteRepeaterEventsTest::plays_data()
          "on 60, on 62 ch2, clock, cc 123 0, off 62 ch2, clock*12"},
         {"bypass in the middle of notes", eighths, "on 60, clock, set 0 1, on 62 50, off 60, clock*11, set 0 0, clock",
          "on 60, clock, off 60, on 62 50, off 60, clock*11, on 62, clock"},
+        {"a note that an earlier bypass let through", eighths, "set 0 1, on 60, set 0 0, set 0 1, off 60", "on 60, off 60*2"},
         {"mapped", eighths, "turn 1 64, get 1, turn 2 127, get 2, turn 3 0, turn 2 127, get 2, turn 5 64, get 5",
          "1=36, 2=1536, 2=12500, 5=129"},
 
