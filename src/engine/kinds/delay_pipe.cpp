@@ -186,9 +186,14 @@ private:
         }
         if (overdub.read(pipe)) {
             record(context, event, velocity > 0);
-        } else if (Echo *const echo = find(context, channel, note, isAny)) {
-            echo->isPlayedOver = true;
-            echo->isSounding |= velocity > 0;
+        } else {
+            Echo *echo = find(context, channel, note, isPlaying);
+            if (!echo)
+                echo = find(context, channel, note, isAny);
+            if (echo) {
+                echo->isPlayedOver = true;
+                echo->isSounding |= velocity > 0;
+            }
         }
         if (velocity > 0)
             context.send(event.withData2(velocity));

@@ -43,6 +43,8 @@ void DelayEventsTest::plays_data()
         {"mostly wet", delay, "set 5 191, on 60, wait 1, off 60, wait 11", "on 60 50, wait 1, off 60, wait 9, on 60 50, wait 1, off 60"},
         {"mostly dry", delay, "set 5 64, on 60, wait 1, off 60, wait 11", "on 60, wait 1, off 60, wait 9, on 60 25, wait 1, off 60"},
         {"echoes only", delay, "set 5 255, on 60, wait 1, off 60, wait 10", "wait 10, on 60 50, wait 1, off 60"},
+        {"echoes only: a key that records nothing holds the one it meets", delay,
+         "set 5 255, on 60, wait 5, off 60, wait 6, on 60, wait 1, off 60, set 9 0, wait 1, on 60, wait 6, off 60", "wait 10, on 60 50, wait 9, off 60"},
         {"a key ends the echo of its note", delay, "on 60, wait 5, off 60, wait 7, on 60, wait 1, off 60",
          "on 60, wait 5, off 60, wait 5, on 60 50, wait 2, off 60, on 60, wait 1, off 60"},
         {"a loop to play over", delay, "set 6 1, set 4 128, on 60, wait 2, off 60, set 9 0, on 62, off 62, wait 11, on 60 50, wait 8, off 60, wait 9",
