@@ -321,6 +321,16 @@ void DeviceInWindowTest::nudgeEndsWithItsButton_data()
         studio.properties().setCurrentIndex(studio.valueCell(clock_param::nudgeDown));
         QTest::keyClick(&studio.properties(), Qt::Key_Space);
     });
+    QTest::newRow("the key that held it comes up") << Command([](Studio &studio) {
+        const PipeModel &model = studio.window.findChild<PropertiesPane *>()->model();
+        studio.properties().setFocus();
+        studio.properties().setCurrentIndex(studio.valueCell(clock_param::nudgeUp));
+        QTest::keyPress(&studio.properties(), Qt::Key_Space);
+        QVERIFY(model.pressedIndex().isValid());
+        studio.device.takeRequests();
+        QTest::keyRelease(&studio.properties(), Qt::Key_Space);
+        QTRY_VERIFY(!model.pressedIndex().isValid());
+    });
     QTest::newRow("released after another's edit") << Command([](Studio &studio) {
         takeOverTyping();
         studio.window.document().setDescription("Theirs");

@@ -10,7 +10,6 @@
 #include <QComboBox>
 #include <QHelpEvent>
 #include <QLineEdit>
-#include <QTimer>
 #include <QToolTip>
 #include <QTreeView>
 
@@ -27,6 +26,10 @@ ParamDelegate::ParamDelegate(QTreeView *view) : QStyledItemDelegate(view), m_vie
         if (hint == RevertModelCache)
             commitAs(RevertEditRole, editor);
     });
+    // X11 can tell of a key that repeats as of one that is released and pressed again.
+    m_keyRelease.setSingleShot(true);
+    m_keyRelease.setInterval(30); // ms
+    connect(&m_keyRelease, &QTimer::timeout, this, [this] { model().endHolding(); });
 }
 
 PipeModel &ParamDelegate::model() const { return *static_cast<PipeModel *>(m_view.model()); }
@@ -177,6 +180,8 @@ bool ParamDelegate::eventFilter(QObject *object, QEvent *event)
         // being destroyed loses the focus, too, when it is no more than a widget.
         if (event->type() == QEvent::FocusOut && qobject_cast<QTreeView *>(object))
             model().endHolding();
+        if (event->type() == QEvent::KeyRelease)
+            releaseKey(*static_cast<QKeyEvent *>(event));
         return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
     }
     if (object->parent() == &m_view) { // its viewport
@@ -294,12 +299,22 @@ bool ParamDelegate::pressKey(const QKeyEvent &key)
     case Qt::Key_Return:
     case Qt::Key_Enter:
     case Qt::Key_Space:
-        if (!key.isAutoRepeat())
+        if (m_keyRelease.isActive())
+            m_keyRelease.stop();
+        else if (!key.isAutoRepeat())
             useCurrentCell();
         return true;
     default:
         return !key.isAutoRepeat() && clickButtonNamed(key.text());
     }
+}
+
+void ParamDelegate::releaseKey(const QKeyEvent &key)
+{
+    const bool pressesButtons =
+        key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter || key.key() == Qt::Key_Space;
+    if (pressesButtons && !key.isAutoRepeat() && model().pressedIndex().isValid())
+        m_keyRelease.start();
 }
 
 // To the next cell of the row. Views that select whole rows do not go there by themselves.
@@ -329,8 +344,11 @@ void ParamDelegate::useCurrentCell()
         const QRect cell = m_view.visualRect(index);
         const std::vector<ParamButton> buttons = paramButtons(index, cell, m_view);
         const QPoint place = (buttons.empty() ? cell : buttons.back().place).center();
+        // As long as the key, so that a clock can be nudged.
+        const bool isHeld = index.column() == ValueColumn && index.data(LiveOnlyRole).toBool();
         press(index, place);
-        release(place);
+        if (!isHeld)
+            release(place);
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStyledItemDelegate>
+#include <QTimer>
 
 class PipeModel;
 class QTreeView;
@@ -55,11 +56,13 @@ private:
     void click(const QModelIndex &index, const ParamButton &button);
 
     bool pressKey(const QKeyEvent &key);
+    void releaseKey(const QKeyEvent &key);
     bool moveAcross(int step);
     void useCurrentCell();
     bool clickButtonNamed(const QString &key);
 
     QTreeView &m_view;
+    QTimer m_keyRelease;             // runs from the release of a key that holds a button
     int m_commitRole = Qt::EditRole; // what the commit under way is to the model
     mutable Edit m_edit;             // Qt wants createEditor() and others to be const.
 };
