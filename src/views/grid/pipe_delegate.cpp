@@ -12,6 +12,8 @@
 #include <QPainter>
 #include <QtMath>
 
+#include <algorithm>
+
 namespace {
 
 // Lengths are in pixels at 100 %. Most of the space between cards is left of them and above, which
@@ -77,6 +79,14 @@ void paintPipe(QPainter &painter, const QStyleOptionViewItem &option, const QMod
     }
 }
 
+bool canShow(const QFont &font, const QString &text)
+{
+    const QFontMetrics metrics(font);
+    const QVector<uint> characters = text.toUcs4();
+    return std::all_of(characters.begin(), characters.end(),
+                       [&metrics](uint character) { return metrics.inFontUcs4(character); });
+}
+
 void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const QModelIndex &index)
 {
     constexpr double gap = 3, margin = 6, fontSize = 12;
@@ -85,15 +95,17 @@ void paintComment(QPainter &painter, const QStyleOptionViewItem &option, const Q
         QRectF(option.rect).adjusted(gap * scale, gap * scale, -gap * scale, -gap * scale);
     paintSelection(painter, option, around, option.state & QStyle::State_HasFocus);
 
+    const QString text = index.data(Qt::EditRole).toString();
     QFont font(documentFontFamily);
     font.setWeight(QFont::Light);
     font.setStyleName(documentFontFamily);
     font.setPixelSize(qRound(fontSize * scale));
+    if (!canShow(font, text)) // Few light fonts know Hebrew, and Qt then takes no other.
+        font.setWeight(QFont::Normal);
     painter.setFont(font);
     painter.setPen(option.palette.color(QPalette::Text));
     painter.setLayoutDirection(Qt::LayoutDirectionAuto); // that of the text
     const QRectF inside = around.adjusted(margin * scale, 0, -margin * scale, 0);
-    const QString text = index.data(Qt::EditRole).toString();
     painter.drawText(inside, Qt::AlignVCenter | Qt::TextSingleLine,
                      QFontMetricsF(font).elidedText(text, Qt::ElideRight, inside.width()));
 }
