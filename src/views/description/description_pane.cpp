@@ -26,7 +26,8 @@ QString toPage(const QString &markdown, const QFont &font)
         markdownToHtml(truncateUtf8(markdown, descriptionByteLimit).toUtf8(), TypedTags::Shown);
     return QString("<html><head><link rel=\"stylesheet\" type=\"text/css\" "
                    "href=\"zxi:///style_with_lists\"><style type=\"text/css\">"
-                   "body, p, li {font-family: \"%1\"}</style></head><body>")
+                   "body, p, li, h1, h2, h3, h4, h5, h6 {font-family: \"%1\"}"
+                   "</style></head><body>")
                .arg(font.family()) +
            QString::fromUtf8(html.left(longestHtml)) + "</body></html>";
 }
