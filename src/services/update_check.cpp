@@ -287,7 +287,9 @@ void UpdateCheck::showUnreadMessage()
 
 bool UpdateCheck::isMessageUnread() const
 {
-    return m_latestMessage.isActive() && m_latestMessage.version != lastMessageVersion.value();
+    const int version = m_latestMessage.version;
+    return m_latestMessage.isActive() && version != m_messageRead &&
+           version != lastMessageVersion.value();
 }
 
 void UpdateCheck::showLatestMessage()
@@ -301,6 +303,7 @@ void UpdateCheck::showLatestMessage()
     recordUsage("msg_shown",
                 {std::pair("v", version), std::pair("f", version != lastMessageVersion.value())});
     lastMessageVersion.set(version);
+    m_messageRead = version;
 }
 
 bool UpdateCheck::isEmbeddedNewer() const

@@ -73,5 +73,6 @@ private:
     Source m_source;
     std::optional<NewsFeed> m_storedFeed, m_embeddedFeed;
     NewsMessage m_latestMessage;
-    int m_newsTold = 0; // how often
+    int m_newsTold = 0;     // how often
+    int m_messageRead = -1; // also where the disk has no room for the setting
 };

@@ -128,6 +128,7 @@ public slots:
 private slots:
     void initTestCase() { registerEditorValueTypes(); }
     void tellsNewsOnce();
+    void tellsNewsOnceOnAFullDisk();
     void offersNoUpdateToWhoTypes();
     void answersAtOnceToACommandByKeys();
     void tellsOnceToWhoConnectsFirst_data();
@@ -171,6 +172,17 @@ void ServicesInWindowTest::tellsNewsOnce()
     QCOMPARE(world.choose("actionCheckForUpdates"), {firmwareOffer});
     world.bench().sync().disconnectPorts(); // as a lost link: the device's entry stays
     QCOMPARE(world.choose("actionWhatsNew"), {"What's New?"});
+}
+
+// Nothing remembers there that the user has read them.
+void ServicesInWindowTest::tellsNewsOnceOnAFullDisk()
+{
+    World world;
+    world.start();
+    world.feed.message = announcement;
+    world.publish();
+    world.fullDisk.emplace(100);
+    QCOMPARE(world.start(), {"Hello"});
 }
 
 // Their next Enter would close the offer unread.
