@@ -84,19 +84,21 @@ bool prepareToReplace(int file, const std::string &path)
 bool replaceIfUnchanged(const std::string &draft, const std::string &text,
                         const std::string &target, const std::optional<std::string> &before)
 {
-    const auto move = [&](unsigned how) {
-        return renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, target.c_str(), how) == 0;
+    const auto move = [](const std::string &from, const std::string &to, unsigned how) {
+        return renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), how) == 0;
     };
+    // In this order, the last that a client hears of its file is that it is there.
+    const auto exchange = [&] { return move(target, draft, RENAME_EXCHANGE); };
     if (before ? readWholeFile(target) != before : !isMissing(target))
         return false;
-    if (!move(before ? RENAME_EXCHANGE : RENAME_NOREPLACE))
+    if (!(before ? exchange() : move(draft, target, RENAME_NOREPLACE)))
         return errno == EINVAL && rename(draft.c_str(), target.c_str()) == 0; // as on NFS
     if (!before)
         return true;
     std::optional<std::string> expected = before, placed = text;
     for (auto found = readWholeFile(draft); found != expected; found = readWholeFile(draft)) {
         expected = std::exchange(placed, found);
-        if (!move(RENAME_EXCHANGE))
+        if (!exchange())
             return false;
     }
     return placed == text;

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <thread>
 
+#include <sys/inotify.h>
 #include <sys/stat.h>
 
 namespace {
@@ -427,6 +428,28 @@ private slots:
         isOver = true;
         client.join();
         QCOMPARE(lost, 0);
+    }
+
+    // A client may follow its file by what happens in the folder.
+    void tellsWatchersLastThatTheFileIsThere()
+    {
+        const ClientHome home("cursor");
+        putFile(home.file, "{}");
+        const int events = inotify_init1(IN_NONBLOCK);
+        inotify_add_watch(events, qPrintable(QFileInfo(home.file).path()), IN_MOVE | IN_DELETE);
+        home.expect("install", "configured");
+
+        alignas(inotify_event) char buffer[4096];
+        const ssize_t size = read(events, buffer, sizeof buffer);
+        close(events);
+        quint32 last = 0;
+        const inotify_event *event = nullptr;
+        for (ssize_t i = 0; i < size; i += sizeof *event + event->len) {
+            event = reinterpret_cast<const inotify_event *>(buffer + i);
+            if (event->name == QFileInfo(home.file).fileName())
+                last = event->mask;
+        }
+        QCOMPARE(last, quint32(IN_MOVED_TO));
     }
 
     void changesNothingWhereItCannotWrite_data() { addBothFormats(); }
