@@ -193,8 +193,46 @@ std::vector<Row> findPipes(const RowsPatch &patch)
     return rows;
 }
 
-// Pipelines that get the same events go on to play them in the same order. `numbers` are those of
-// the patched pipes in the document.
+// How many pipes were changed, moved, added or removed since the row was that one
+std::ptrdiff_t countChanges(const Row &row, int oldRow, int oldSize)
+{
+    Likenesses unchanged(row.size(), std::vector<Likeness>(oldSize));
+    for (std::size_t i = 0; i < row.size(); ++i) {
+        if (row[i].isUnchanged && row[i].before.row == oldRow)
+            unchanged[i][row[i].before.column] = 1;
+    }
+    return std::max<std::ptrdiff_t>(row.size(), oldSize) - std::ssize(align(unchanged));
+}
+
+// The numbers of the patched pipes in the document. Of a pipeline and its copies, that with the
+// fewest changes goes on as the one that was there. A single pipe rather does so in its own row.
+PipeNumbers numbersInDocument(const std::vector<Row> &rows, const RowsPatch &patch,
+                              const MidiPipelineTableModel &patched,
+                              const MidiPipelineTableModel &document)
+{
+    const QJsonArray old = patch.preset["rows"].toArray();
+    constexpr std::ptrdiff_t last = std::numeric_limits<std::ptrdiff_t>::max();
+    using Claim = std::tuple<std::ptrdiff_t, int, bool>; // changes of its row, row, is it changed
+    std::vector<std::pair<Claim, const PlacedPipe *>> pipes;
+    for (const Row &row : rows) {
+        const int oldRow = row.empty() ? -1 : row[0].before.row;
+        const auto changes = countChanges(row, oldRow, old.at(oldRow)["pipes"].toArray().size());
+        for (const PlacedPipe &pipe : row)
+            pipes.emplace_back(
+                Claim(pipe.before.row == oldRow ? changes : last, pipe.cell.row, !pipe.isUnchanged),
+                &pipe);
+    }
+    std::ranges::stable_sort(pipes, {}, &decltype(pipes)::value_type::first);
+    PipeNumbers numbers{};
+    for (const auto &[changes, pipe] : pipes) {
+        const pipe_id_t number = document.getPipeIdAt(pipe->before);
+        if (std::ranges::count(numbers, number) == 0)
+            numbers[patched.getPipeIdAt(pipe->cell)] = number;
+    }
+    return numbers;
+}
+
+// Pipelines that get the same events go on to play them in the same order.
 void keepOrder(MidiPipes &patched, const MidiPipes &document, const PipeNumbers &numbers)
 {
     for (int list = 0; list < MidiPipes::listCount; ++list) {
@@ -221,11 +259,10 @@ PresetContent withKnownPipes(PresetContent patched, const PipelineModel &documen
     // Where the patch closes a loop, it must not silence a pipeline that it has left alone: the
     // pipes that it has changed are broken rather than others.
     std::vector<pipe_id_t> breakable, broken;
-    PipeNumbers numbers{};
     const std::vector<Row> rows = findPipes(patch);
+    const PipeNumbers numbers = numbersInDocument(rows, patch, table, document.table());
     for (const PlacedPipe &pipe : rows | std::views::join) {
         const pipe_id_t id = table.getPipeIdAt(pipe.cell);
-        numbers[id] = document.table().getPipeIdAt(pipe.before);
         if (!pipe.isUnchanged) {
             if (pipe_has_port(pipes.pipe(id)))
                 breakable.push_back(id);

@@ -365,7 +365,7 @@ void ApiDeviceTest::probesStayWithTheirPipe()
     QCOMPARE(at.document.getPipeById(at.probed(1)).kind(), pipeFromTypeName("Transpose")->kind());
     at.device.with([](SimulatedMemory &memory) { memory.receive(midi_event_t::noteOn(0, 60, 9)); });
     EVENTUALLY(includes(at.editor.probes.events(1, 0, 9).body,
-                        json("{'groups': [{}, {'source': {'midi': {'note': 60}}}]}")));
+                        json("{'groups': [{'source': {'midi': {'note': 60}}}]}")));
     at.undo.undo();
     QCOMPARE(at.probed(1), transpose);
     // The user moves it, which gives it the free number of the removed one.

@@ -122,6 +122,19 @@ void PlayingDeviceTest::endsNotes_data()
         << patch("{'op': 'remove', 'path': '/rows/0'}") << "off 72";
     QTest::newRow("other pipeline removed by a patch")
         << patch("{'op': 'remove', 'path': '/rows/1'}") << "";
+    QTest::newRow("longer copy put above by a patch")
+        << patch("{'op': 'copy', 'from': '/rows/0', 'path': '/rows/0'}, "
+                 "{'op': 'copy', 'from': '/rows/0/pipes/1', 'path': '/rows/0/pipes/1'}")
+        << "";
+    QTest::newRow("copy put above by a patch, with one pipe twice in place of another")
+        << patch("{'op': 'copy', 'from': '/rows/0', 'path': '/rows/0'}, "
+                 "{'op': 'remove', 'path': '/rows/0/pipes/3'}, "
+                 "{'op': 'copy', 'from': '/rows/0/pipes/2', 'path': '/rows/0/pipes/2'}")
+        << "";
+    QTest::newRow("copy put above by a patch, in another order")
+        << patch("{'op': 'copy', 'from': '/rows/0', 'path': '/rows/0'}, "
+                 "{'op': 'move', 'from': '/rows/0/pipes/1', 'path': '/rows/0/pipes/2'}")
+        << "";
 }
 
 void PlayingDeviceTest::endsNotes()
@@ -280,8 +293,27 @@ void PlayingDeviceTest::goesOnWithArpeggio_data()
     newRow("row moved", "{'op': 'move', 'from': '/rows/1', 'path': '/rows/0'}");
     newRow("pipe behind it",
            "{'op': 'add', 'path': '/rows/1/pipes/2', 'value': {'type': 'CC Remap'}}");
+    newRow("copy in the row above, and pipe behind it",
+           "{'op': 'copy', 'from': '/rows/1/pipes/1', 'path': '/rows/0/pipes/1'}, "
+           "{'op': 'add', 'path': '/rows/1/pipes/2', 'value': {'type': 'CC Remap'}}");
+    newRow("copy of its row, and a change in each",
+           "{'op': 'copy', 'from': '/rows/1', 'path': '/rows/2'}, "
+           "{'op': 'add', 'path': '/rows/1/pipes/1/parameters/noteLength', 'value': '1/16'}, "
+           "{'op': 'add', 'path': '/rows/2/pipes/4/parameters/destination', 'value': 'MIDI B'}");
+    newRow("copy of its row, and another kind of pipe behind it",
+           "{'op': 'copy', 'from': '/rows/1', 'path': '/rows/2'}, "
+           "{'op': 'replace', 'path': '/rows/1/pipes/3', 'value': {'type': 'CC LFO'}}, "
+           "{'op': 'add', 'path': '/rows/2/pipes/4/parameters/destination', 'value': 'MIDI B'}");
+    newRow("copy of its row, and one more pipe",
+           "{'op': 'copy', 'from': '/rows/1', 'path': '/rows/2'}, "
+           "{'op': 'add', 'path': '/rows/1/pipes/2', 'value': {'type': 'CC Remap'}}, "
+           "{'op': 'add', 'path': '/rows/2/pipes/4/parameters/destination', 'value': 'MIDI B'}");
     newRow("pipe moved before it",
            "{'op': 'move', 'from': '/rows/1/pipes/3', 'path': '/rows/1/pipes/1'}");
+    newRow("pipe moved before it, and a muted copy of its row",
+           "{'op': 'copy', 'from': '/rows/1', 'path': '/rows/2'}, "
+           "{'op': 'move', 'from': '/rows/1/pipes/3', 'path': '/rows/1/pipes/1'}, "
+           "{'op': 'add', 'path': '/rows/2/pipes/0/parameters/bypass', 'value': true}");
 }
 
 void PlayingDeviceTest::goesOnWithArpeggio()
@@ -405,6 +437,10 @@ void PlayingDeviceTest::keepsOrderOfRows_data()
     });
     QTest::newRow("other row patched")
         << patch("{'op': 'add', 'path': '/rows/0/pipes/1', 'value': {'type': 'CC Remap'}}");
+    QTest::newRow("copy of a row patched") // and left without an Output
+        << patch("{'op': 'copy', 'from': '/rows/1', 'path': '/rows/0'}, "
+                 "{'op': 'remove', 'path': '/rows/0/pipes/1'}, "
+                 "{'op': 'remove', 'path': '/rows/0/pipes/1'}");
 }
 
 void PlayingDeviceTest::keepsOrderOfRows()
