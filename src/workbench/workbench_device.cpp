@@ -163,7 +163,9 @@ void Workbench::disconnectDevice()
 {
     if (!isModified()) {
         // An edit that was undone still marks the preset there, and the next session would ask.
-        if (isInStep() && m_sync.device().modified && m_documentVersion != noVersion)
+        // Whoever gives up a connect leaves the device with another preset than the open one.
+        if (isInStep() && !m_connectInProgress && m_sync.device().modified &&
+            m_documentVersion != noVersion)
             m_sync.playOn(!belongsInActiveSlot());
         m_documentVersion = m_document.getVersion(); // What is not stored the device plays on.
     }

@@ -92,6 +92,7 @@ private slots:
     void keepsFileOfEquivalentPreset();
     void remembersStoreAtTheDevice();
     void asksForNoStoreOfARefusedPreset();
+    void leavesEditsOnDeviceUnsaved();
     void asksBeforeLeavingDevice();
     void tellsWhyConnectFailed();
     void keepsOffBusyDevice();
@@ -235,6 +236,20 @@ void ApiDeviceTest::asksForNoStoreOfARefusedPreset()
     preset.portNames[PresetNames].of(PortDir::Input, 0) = QString(33, 'x'); // too long
     QVERIFY(!at.bench.sync().sendPreset(preset));
     QVERIFY(at.bench.sync().isConnected() && !at.isDeviceModified());
+}
+
+// After a connect that the client had not confirmed, they passed for kept.
+void ApiDeviceTest::leavesEditsOnDeviceUnsaved()
+{
+    Studio at;
+    at.connect();
+    at.document.toggleBypass(at.document.index(0, 1));
+    at.bench.sync().disconnectPorts(); // as after a crash
+    at.bench.installDocument(PresetContent(), {});
+    COMPARE_REPLY(at.whenFound(apiConnect, "{'serial': 'ZX-0000001'}"), 200,
+                  "{'state': 'confirmation_required'}");
+    at.connect();
+    QVERIFY(at.bench.connectConfirmations(EditorAction::NewPreset).onDevice);
 }
 
 void ApiDeviceTest::asksBeforeLeavingDevice()
