@@ -80,7 +80,8 @@ bool ZentrixSync::playSlot(int slot)
         return false;
     if (slot == m_device.currentPreset)
         m_mark.nameActiveSlot(PresetMark::Content::OfSlot);
-    return writeValue(BoxComValue::Modified, 0);
+    // The active slot may hold another preset, which this one must not pass for.
+    return writeValue(BoxComValue::Modified, slot != m_device.currentPreset);
 }
 
 bool ZentrixSync::saveDevice(int slot, bool isEmpty)

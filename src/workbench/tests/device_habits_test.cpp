@@ -4,6 +4,7 @@
 #include <QtTest>
 
 Q_DECLARE_METATYPE(SimulatedHabits)
+Q_DECLARE_METATYPE(std::function<void(Bench &)>)
 
 class DeviceHabitsTest : public QObject
 {
@@ -12,6 +13,8 @@ class DeviceHabitsTest : public QObject
 private slots:
     void keepsWorkOfADay_data();
     void keepsWorkOfADay();
+    void leavesActiveSlotAlone_data();
+    void leavesActiveSlotAlone();
 };
 
 void DeviceHabitsTest::keepsWorkOfADay_data()
@@ -85,6 +88,37 @@ void DeviceHabitsTest::keepsWorkOfADay()
             QCOMPARE(decodeAnnotations(preset.comments).comments.values(), {"Second verse"});
         }
     });
+}
+
+void DeviceHabitsTest::leavesActiveSlotAlone_data()
+{
+    using Story = std::function<void(Bench &)>;
+    QTest::addColumn<Story>("story");
+    const auto row = [](const char *name, const SimulatedHabits &habits, const Story &story) {
+        QTest::newRow(name) << Story([=](Bench &at) {
+            at.zentrix.device.with([&habits](SimulatedMemory &memory) { memory.habits = habits; });
+            QVERIFY(at.takeOver());
+            story(at);
+        });
+    };
+    row("loads an empty slot without a mark", {.refusesEmptySlots = true}, [](Bench &at) {
+        at.bench.leaveDevice();
+        at.zentrix.device.with([](SimulatedMemory &memory) {
+            memory.firmware = {1, 15, 9};
+            memory.answer(request::storePreset(1));
+        });
+        QVERIFY(at.takeOver() && at.bench.deviceLoad(5));
+    });
+}
+
+// The window has a preset from elsewhere, which Store must not put there unasked.
+void DeviceHabitsTest::leavesActiveSlotAlone()
+{
+    QFETCH(const std::function<void(Bench &)>, story);
+    Bench at;
+    story(at);
+    QCOMPARE(at.bench.sync().currentPreset(), 1);
+    QVERIFY(!at.bench.belongsInSlot(1));
 }
 
 QTEST_MAIN(DeviceHabitsTest)
