@@ -49,7 +49,8 @@ bool PresetMark::write(int slot, const std::vector<BoxComMessage> &clearing)
             return true;
         }
     }
-    distrust();
+    if (clearing.empty()) // After an upload, followComments() tries again.
+        distrust();
     return m_sync.transactAll(clearing, ZentrixSync::usualWait);
 }
 

@@ -101,6 +101,12 @@ void DeviceHabitsTest::leavesActiveSlotAlone_data()
             story(at);
         });
     };
+    const auto storeFileInOtherSlot = [](Bench &at) {
+        at.bench.installDocument(at.document.content(), "song.zxp");
+        QVERIFY(at.bench.uploadDocument() && !at.bench.sync().noticesPresetSwitch());
+        at.zentrix.device.with(
+            [](SimulatedMemory &memory) { memory.answer(request::storePreset(5)); });
+    };
     row("loads an empty slot without a mark", {.refusesEmptySlots = true}, [](Bench &at) {
         at.bench.leaveDevice();
         at.zentrix.device.with([](SimulatedMemory &memory) {
@@ -108,6 +114,12 @@ void DeviceHabitsTest::leavesActiveSlotAlone_data()
             memory.answer(request::storePreset(1));
         });
         QVERIFY(at.takeOver() && at.bench.deviceLoad(5));
+    });
+    row("takes no mark during an upload", {.batchesOnlyRecords = true}, [=](Bench &at) {
+        storeFileInOtherSlot(at);
+        at.bench.leaveDevice();
+        at.bench.installDocument(PresetContent(), {});
+        QVERIFY(at.takeOver());
     });
 }
 
