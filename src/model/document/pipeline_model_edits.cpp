@@ -54,6 +54,7 @@ Result<> PipelineModel::modifyPipe(pipe_id_t id, const pipe_t &before,
     const Cell cell = m_table.findPipe(id);
     if (!cell.isValid())
         return failed(pipeIsGone);
+    const pipe_t seen = m_store.pipe(id);
     const MidiControlBlock block(*m_sync);
     if (block.presetChanged())
         return failed("Zentrix preset changed while applying the update.");
@@ -61,8 +62,12 @@ Result<> PipelineModel::modifyPipe(pipe_id_t id, const pipe_t &before,
         if (const Result<> sound = checkEdit(m_store, id, changes); !sound)
             return sound;
     }
+    // What a control has turned a moment ago is no part of the edit.
+    pipe_t start = before;
+    for (const auto &[param, value] : changesBack(m_store.pipe(id), seen, before, {}))
+        pipe_set_param(start, param, value);
     beginUndoStep(index(cell));
-    m_undoStack.push(new SetPipeParameterCommand(*this, cell, changes, before));
+    m_undoStack.push(new SetPipeParameterCommand(*this, cell, changes, start));
     endUndoStep(index(cell));
     return {};
 }

@@ -1,6 +1,7 @@
 #include "workbench/workbench.h"
 
 #include "engine/midi_pipeline.h"
+#include "engine/pipe_kind.h"
 #include "testing/persian_desktop.h"
 #include "workbench/tests/bench.h"
 
@@ -18,6 +19,7 @@ private slots:
     void leavesLostLinkToWhoeverConnects();
     void marksNoCommentsOfOtherPreset();
     void undoesAfterControlHasTurnedPort();
+    void undoesOnlyTheEditBesideATurn();
     void keepsSoundPresetAfterUnsoundEdit();
     void keepsNumbersOfMappings();
     void takesActiveSlotAfterRestore();
@@ -117,6 +119,20 @@ void WorkbenchTest::undoesAfterControlHasTurnedPort()
     at.zentrix.device.with([input](SimulatedMemory &memory) { memory.turnKnob(input, 1, 1); });
     at.bench.undo();
     QVERIFY(at.bench.isInStep());
+    QCOMPARE(at.difference(), "");
+}
+
+// The editor hears of the turn only with the edit.
+void WorkbenchTest::undoesOnlyTheEditBesideATurn()
+{
+    constexpr ParamIndex semitones = 1;
+    Bench at;
+    QVERIFY(at.takeOver());
+    at.zentrix.device.with(
+        [](SimulatedMemory &memory) { memory.turnKnob(transpose, semitones, 5); });
+    at.document.toggleBypass(at.document.index(0, 1));
+    at.bench.undo();
+    QCOMPARE(pipe_get_param(at.document.getPipeById(transpose), semitones), 5u);
     QCOMPARE(at.difference(), "");
 }
 
