@@ -11,6 +11,7 @@
 #include "views/properties/parameter_choice.h"
 #include "views/properties/pipe_model.h"
 
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QStandardItemModel>
@@ -312,7 +313,10 @@ bool updateParamEditor(QWidget &editor, const QModelIndex &index)
     const QVariant value = index.data(Qt::EditRole);
     if (auto *const choice = qobject_cast<QComboBox *>(&editor)) {
         const auto port = editedAs<PortValue>(value);
+        const bool isUntouched = choice->view()->currentIndex().row() == choice->currentIndex();
         choice->setCurrentIndex(port ? port->port : value.value<ComboValue>().value);
+        if (isUntouched) // An open list has a mark of its own, which Return would choose.
+            choice->view()->setCurrentIndex(choice->model()->index(choice->currentIndex(), 0));
     }
     auto *const box = qobject_cast<QSpinBox *>(&editor);
     return !box || updateNumber(*box, value.value<IntegerValue>(),

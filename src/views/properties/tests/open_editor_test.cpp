@@ -2,6 +2,8 @@
 #include "engine/kind_params.h"
 #include "views/properties/tests/shown_pipe.h"
 
+#include <QAbstractItemView>
+#include <QComboBox>
 #include <QSpinBox>
 
 using namespace property;
@@ -18,6 +20,7 @@ private slots:
     void leavesAloneWhatAControllerTurns_data();
     void leavesAloneWhatAControllerTurns();
     void countsATypedNoteAlsoWithReturn();
+    void leavesAloneAnOptionThatAControllerTurns_data();
     void leavesAloneAnOptionThatAControllerTurns();
     void staysOpenWhileOthersEdit_data();
     void staysOpenWhileOthersEdit();
@@ -78,13 +81,25 @@ void OpenEditorTest::countsATypedNoteAlsoWithReturn()
     QCOMPARE(stored(1), 62);
 }
 
+void OpenEditorTest::leavesAloneAnOptionThatAControllerTurns_data()
+{
+    QTest::addColumn<bool>("isListOpen");
+    QTest::newRow("left with Tab") << false;
+    QTest::newRow("after Return in its list") << true;
+}
+
 void OpenEditorTest::leavesAloneAnOptionThatAControllerTurns()
 {
+    QFETCH(bool, isListOpen);
     show("CC LFO");
-    const QPointer<QWidget> editor = open(lfo_param::waveform);
+    const QPointer<QComboBox> editor = open<QComboBox>(lfo_param::waveform);
+    if (isListOpen)
+        QTRY_VERIFY(editor->view()->isVisible());
     m_document->modifyPipeLive(m_model->pipeIndex(), {
                                                          {lfo_param::waveform, 4}
     });
+    if (isListOpen)
+        QTest::keyClick(editor->view(), Qt::Key_Return);
     QTest::keyClick(editor, Qt::Key_Tab);
     QTRY_VERIFY(!editor);
     QCOMPARE(stored(lfo_param::waveform), 4);
