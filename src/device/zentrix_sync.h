@@ -143,6 +143,7 @@ public:
     void resumeMonitor(int milliseconds = monitorInterval);
     quint32 blockMidiControl() override;
     void unblockMidiControl() override;
+    bool isMidiControlBlocked() const override { return m_device.midiControlBlocked; }
     std::optional<midi_event_t> sniffMidiEvent(); // waits until the device receives an event
 
     // Probes: zentrix_sync_probes.cpp

@@ -11,6 +11,7 @@ public:
     bool hasCapability(quint32) const override { return false; }
     quint32 blockMidiControl() override { return 0; }
     void unblockMidiControl() override {}
+    bool isMidiControlBlocked() const override { return false; }
     bool isSynced() const override { return false; }
     int currentPreset() const override { return 0; }
     quint32 storedPresetMask() const override { return 0; }

@@ -26,6 +26,7 @@ public:
     virtual bool hasCapability(quint32 anyOf) const = 0;
     virtual quint32 blockMidiControl() = 0; // and polls once
     virtual void unblockMidiControl() = 0;
+    virtual bool isMidiControlBlocked() const = 0;
     virtual bool isSynced() const = 0;
     virtual int currentPreset() const = 0;
     virtual quint32 storedPresetMask() const = 0; // bit n: slot n holds a preset

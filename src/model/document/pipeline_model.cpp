@@ -200,6 +200,8 @@ QString PipelineModel::getPortName(PortNameSet set, PortDir direction, int port)
 
 void PipelineModel::beginUndoStep(const QModelIndex &index)
 {
+    if (m_undoDepth == 0)
+        m_stepBlock.emplace(*m_sync);
     m_undoStack.beginMacro({});
     const Cell cell{index.row(), index.column()};
     m_undoStack.push(new BeginStepCommand(*this, cell, m_undoDepth == 0));
@@ -212,6 +214,8 @@ void PipelineModel::endUndoStep(const QModelIndex &index)
     const Cell cell{index.row(), index.column()};
     m_undoStack.push(new EndStepCommand(*this, cell, m_undoDepth == 0));
     m_undoStack.endMacro();
+    if (m_undoDepth == 0)
+        m_stepBlock.reset();
 }
 
 void PipelineModel::endUpdate(Cell changed)

@@ -3,6 +3,7 @@
 #include "core/result.h"
 #include "engine/heap_pipes.h"
 #include "model/document/i_pipe_properties_state_store.h"
+#include "model/document/midi_control_block.h"
 #include "model/i_parameter_catalog.h"
 #include "model/i_sync.h"
 #include "model/pipes/param_update.h"
@@ -298,6 +299,7 @@ private:
     PortNameSets m_portNames;
     std::size_t m_version = 0, m_latestVersion = 0;
     int m_undoDepth = 0; // of nested steps; only the outermost selects a cell
+    std::optional<MidiControlBlock> m_stepBlock; // An edit writes whole records and port lists.
     int m_allowedEdits = ~0;
 };
 

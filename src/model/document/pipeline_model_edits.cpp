@@ -249,9 +249,9 @@ void PipelineModel::movePipe(const QModelIndex &from, const QModelIndex &to)
 
 void PipelineModel::moveToNewPipeline(Cell from, int row)
 {
+    beginUndoStep(index(from));
     StoredPipe pipe = m_table.storedPipe(from);
     giveForm(pipe, true);
-    beginUndoStep(index(from));
     m_undoStack.push(new RemovePipeCommand(*this, from));
     m_undoStack.push(new AddNewPipeCommand(*this, {row, 0}, std::move(pipe)));
     endUndoStep(index(row, 0));

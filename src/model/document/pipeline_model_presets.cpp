@@ -66,6 +66,7 @@ Result<EditLosses> PipelineModel::insertPreset(const PipelineModel &source,
                          "can't go beyond 255."));
 
     EditLosses losses;
+    const MidiControlBlock block(*m_sync); // once, not for each pipe
     m_undoStack.beginMacro({});
     int row = target.isValid() ? target.row() : m_table.getRowCount();
     for (int sourceRow = 0; sourceRow < from.getRowCount(); ++sourceRow) {

@@ -18,7 +18,7 @@ private slots:
     void worksOnAfterLostLink();
     void leavesLostLinkToWhoeverConnects();
     void marksNoCommentsOfOtherPreset();
-    void undoesAfterControlHasTurnedPort();
+    void editsAfterControlHasTurnedPort();
     void undoesOnlyTheEditBesideATurn();
     void keepsSoundPresetAfterUnsoundEdit();
     void keepsNumbersOfMappings();
@@ -107,16 +107,21 @@ void WorkbenchTest::marksNoCommentsOfOtherPreset()
     QCOMPARE(at.document.getAnnotations(), comments);
 }
 
-void WorkbenchTest::undoesAfterControlHasTurnedPort()
+void WorkbenchTest::editsAfterControlHasTurnedPort()
 {
     Bench at;
     QVERIFY(at.takeOver());
     at.bench.installDocument(PresetContent(), {});
     addRows(at.document, {"Input > Output", "Input > Output", "Input > Output"});
     QVERIFY(at.upload());
+    const auto turnPortOfRow1 = [&at](quint32 port) {
+        const pipe_id_t input = at.document.getPipeIdAt(at.document.index(1, 0));
+        at.zentrix.device.with([=](SimulatedMemory &memory) { memory.turnKnob(input, 1, port); });
+    };
+    turnPortOfRow1(1);
     at.document.removePipe(at.document.index(0, 0));
-    const pipe_id_t input = at.document.getPipeIdAt(at.document.index(1, 0));
-    at.zentrix.device.with([input](SimulatedMemory &memory) { memory.turnKnob(input, 1, 1); });
+    QVERIFY(at.bench.isInStep());
+    turnPortOfRow1(2);
     at.bench.undo();
     QVERIFY(at.bench.isInStep());
     QCOMPARE(at.difference(), "");
@@ -136,7 +141,7 @@ void WorkbenchTest::undoesOnlyTheEditBesideATurn()
     QCOMPARE(at.difference(), "");
 }
 
-// The device has got the port lists from before the control was turned.
+// A control is turned in the middle, though the editor holds it back.
 void WorkbenchTest::keepsSoundPresetAfterUnsoundEdit()
 {
     for (const quint8 minor : {16, 15}) { // The older firmware keeps no mark.
@@ -149,7 +154,13 @@ void WorkbenchTest::keepsSoundPresetAfterUnsoundEdit()
         addRows(at.document, {"Input > Output", "Input > Output", "Input > Output"});
         QVERIFY(at.upload());
         const pipe_id_t input = at.document.getPipeIdAt(at.document.index(1, 0));
-        at.zentrix.device.with([input](SimulatedMemory &memory) { memory.turnKnob(input, 1, 1); });
+        at.zentrix.device.interfere(
+            [input, turns = 1](SimulatedMemory &memory, const BoxComMessage &request) mutable {
+                if (request.opcode != Opcode::WritePipeParam || turns-- <= 0)
+                    return;
+                memory.values[BoxComValue::MidiControlBlock] = 0;
+                memory.turnKnob(input, 1, 1);
+            });
         at.document.removePipe(at.document.index(0, 0));
         QCOMPARE(at.bench.lastSyncErrorCode(), 106);
         QCOMPARE(MidiPipeline::check(at.document.getPipes()), MidiPipeline::Ok);
