@@ -46,9 +46,10 @@ std::vector<ParamUpdate::Change> changesBack(const pipe_t &before, const pipe_t 
 
 void SetPipeParameterCommand::redo()
 {
+    if (m_after) // Controls may have turned the pipe since the undo.
+        m_before = m_document.table().getPipeAt(m_cell);
     m_document.setParameters(m_cell, m_changes);
-    if (!m_after) // Later, controls may have turned other parameters.
-        m_after = m_document.table().getPipeAt(m_cell);
+    m_after = m_document.table().getPipeAt(m_cell);
 }
 
 void SetPipeParameterCommand::undo()

@@ -89,7 +89,7 @@ private:
     PipelineModel &m_document;
     const Cell m_cell;
     const std::vector<ParamUpdate::Change> m_changes;
-    const pipe_t m_before;
+    pipe_t m_before;
     std::optional<pipe_t> m_after;
 };
 

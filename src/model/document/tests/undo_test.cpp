@@ -161,7 +161,7 @@ void UndoTest::findsItsPipe()
     QCOMPARE(seen(document), before);
 }
 
-// A control turns one parameter after another one was edited.
+// A control turns one parameter after another one was edited, and that one after its undo.
 void UndoTest::keepsWhatControlsTurnAlsoAfterRedo()
 {
     constexpr ParamIndex repetitions = delay_param::repetitions, feedback = delay_param::feedback;
@@ -171,9 +171,11 @@ void UndoTest::keepsWhatControlsTurnAlsoAfterRedo()
     const pipe_id_t id = preset.document.getPipeIdAt(preset.at(0, 1));
     preset.document.modifyPipeLive(id, ParamUpdate(repetitions, 9).changes);
     preset.undo.undo();
+    preset.document.modifyPipeLive(id, ParamUpdate(feedback, 8).changes);
     preset.undo.redo();
     preset.undo.undo();
     QCOMPARE(pipe_get_param(preset.document.getPipeById(id), repetitions), 9u);
+    QCOMPARE(pipe_get_param(preset.document.getPipeById(id), feedback), 8u);
 }
 
 // A mapped control turns the channel before undo, and again before redo.
