@@ -88,6 +88,20 @@ QString nameFrom(const QByteArray &bytes)
 
 std::span<const DeviceValue> deviceValues() { return values; }
 
+bool DeviceState::hasPlacesFor(const MidiPipes &pipes, const MidiMappings &mappings) const
+{
+    for (int id = pipeCapacity; id < pipes.capacity(); ++id) {
+        if (pipes.pipe(static_cast<pipe_id_t>(id)).kind() != 0)
+            return false;
+    }
+    ParamMapping mapping;
+    for (int id = mappingCapacity; mappings.getEntry(id, mapping); ++id) {
+        if (mapping.pipe != 0)
+            return false;
+    }
+    return true;
+}
+
 void DeviceState::keepValue(BoxComValue id, quint32 value)
 {
     const auto *const row = std::ranges::find(values, id, &DeviceValue::id);

@@ -2,6 +2,7 @@
 
 #include "device/box_com_message.h"
 #include "device/serial_number.h"
+#include "engine/heap_pipes.h"
 #include "model/i_live_device_info.h"
 #include "model/i_sync.h"
 #include "model/version_info.h"
@@ -60,6 +61,9 @@ struct DeviceState {
         return slot >= 0 && slot < static_cast<int>(microtunings.size()) ? &microtunings[slot]
                                                                          : nullptr;
     }
+
+    // Whether there is a place for each pipe and mapping under its present number.
+    bool hasPlacesFor(const MidiPipes &pipes, const MidiMappings &mappings) const;
 
     // Keep a value that the device has reported or has accepted.
     void keepValue(BoxComValue id, quint32 value);

@@ -137,12 +137,16 @@ std::set<int> ZentrixSync::restorePresets(const ZentrixDump &dump)
     return failures;
 }
 
-// A slot that the dump lacks becomes empty.
+// A slot that the dump lacks becomes empty. One keeps its preset when the device, which may be
+// smaller than that of the dump, has no place for the new one: it would refuse a part of it, which
+// ends the link.
 bool ZentrixSync::restorePreset(const ZentrixDump &dump, int slot)
 {
     ZentrixDump::Preset preset;
     if (slot < static_cast<int>(dump.presets.size()))
         preset = dump.presets[slot];
+    if (preset.pipes && !m_device.hasPlacesFor(*preset.pipes, *preset.pipes))
+        return false;
     PresetContent content = preset.pipes ? PresetContent(*preset.pipes) : PresetContent();
     content.portNames[PresetNames] = preset.portNames;
     content.comments = preset.annotations;

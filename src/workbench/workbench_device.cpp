@@ -9,21 +9,6 @@
 
 namespace {
 
-// Whether the device has a place for each pipe and mapping under its present number.
-bool hasPlacesFor(const DeviceState &device, const PipelineModel &document)
-{
-    for (int id = device.pipeCapacity; id < document.pipeCapacity(); ++id) {
-        if (document.getPipeById(static_cast<pipe_id_t>(id)).kind() != 0)
-            return false;
-    }
-    ParamMapping mapping;
-    for (int id = device.mappingCapacity; document.getMappings().getEntry(id, mapping); ++id) {
-        if (mapping.pipe != 0)
-            return false;
-    }
-    return true;
-}
-
 QByteArray recordsOf(const PresetContent &preset)
 {
     QByteArray records;
@@ -281,7 +266,7 @@ void Workbench::adoptDevicePreset(const PresetContent &preset, bool isEquivalent
     const bool staysInFile = isEquivalent && hasFile();
     const bool staysUnsaved =
         isEquivalent && pipelineModified() && (hasFile() || m_sync.device().modified);
-    if (hasPlacesFor(m_sync.device(), m_document)) {
+    if (m_sync.device().hasPlacesFor(m_document.getPipes(), m_document.getMappings())) {
         exchangeWithoutDevice(preset, [&] {
             auto exchange = staysInFile ? nullptr : std::make_unique<ExchangeOriginCommand>(*this);
             m_document.changePreset(preset, PipelineModel::Numbers::OfDevice, std::move(exchange));
@@ -302,7 +287,7 @@ Result<> Workbench::uploadDocument()
 {
     if (!m_sync.isConnected())
         return {};
-    if (!hasPlacesFor(m_sync.device(), m_document))
+    if (!m_sync.device().hasPlacesFor(m_document.getPipes(), m_document.getMappings()))
         return failed(tr("The preset is too large for the connected Zentrix!"));
     const ZentrixSync::Upload sent = m_sync.sendPreset(m_document.content());
     if (sent && !isModified())

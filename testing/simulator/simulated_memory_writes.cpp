@@ -74,6 +74,8 @@ bool SimulatedMemory::writePreset(const BoxComMessage &request)
     switch (request.opcode) {
     case Opcode::WritePipe: {
         const auto [slot, record] = request.read<pipe_id_t, pipe_t>();
+        if (slot >= values[V::PipeCapacity])
+            return false;
         if (slot == 0 && !habits.clearsPlace0Alone)
             preset.MidiPipes::clear();
         else
@@ -99,7 +101,7 @@ bool SimulatedMemory::writePreset(const BoxComMessage &request)
         break;
     case Opcode::WriteMapping: {
         const auto [record, mapping] = request.read<quint16, ParamMapping>();
-        if (!preset.setEntry(record, mapping))
+        if (record >= values[V::MappingCapacity] || !preset.setEntry(record, mapping))
             return false;
         break;
     }

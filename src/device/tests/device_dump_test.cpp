@@ -133,6 +133,7 @@ private slots:
     void restoresLastStoredPresetLast_data();
     void restoresLastStoredPresetLast();
     void emptiesSlotsThatTheDumpLacks();
+    void keepsSlotWhosePresetIsRefused_data();
     void keepsSlotWhosePresetIsRefused();
     void restoresWhileMidiComesIn_data();
     void restoresWhileMidiComesIn();
@@ -269,20 +270,31 @@ void DeviceDumpTest::emptiesSlotsThatTheDumpLacks()
     });
 }
 
+void DeviceDumpTest::keepsSlotWhosePresetIsRefused_data()
+{
+    QTest::addColumn<int>("place"); // of its pipe
+    QTest::addColumn<int>("next");
+    QTest::newRow("ring") << 1 << 1;
+    QTest::newRow("of a larger device") << 200 << 0;
+}
+
 void DeviceDumpTest::keepsSlotWhosePresetIsRefused()
 {
+    QFETCH(const int, place);
+    QFETCH(const int, next);
     LinkedDevice zentrix;
+    zentrix.device.with([](auto &memory) { memory.values[V::PipeCapacity] = 200; });
     QVERIFY(zentrix.connect());
     ZentrixDump dump = anyDump();
     QCOMPARE(Restored(zentrix, dump).mask, 0);
 
-    const auto ring = std::make_shared<HeapPipes>(256, 512);
+    const auto refused = std::make_shared<HeapPipes>(256, 512);
     pipe_t input = make_input_pipe(0);
-    input.setNext(1);
-    ring->setPipe(1, input);
-    ring->setPortHead(0, 1);
-    dump.presets[3].pipes = ring;
-    dump.presets[3].name = "Ring";
+    input.setNext(static_cast<pipe_id_t>(next));
+    refused->setPipe(static_cast<pipe_id_t>(place), input);
+    refused->setPortHead(0, static_cast<pipe_id_t>(place));
+    dump.presets[3].pipes = refused;
+    dump.presets[3].name = "Refused";
     const Restored restored(zentrix, dump);
     QCOMPARE(restored.mask, 8);
     QCOMPARE(restored.presets, Slots{3});
