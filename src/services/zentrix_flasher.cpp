@@ -256,10 +256,17 @@ bool ZentrixFlasher::findDevice(BoxComMode mode)
                                        .arg(seconds)
                                        .arg(m_searchTime.count()));
         finder.refresh(true);
-        if (const auto found = finder.findBySerial(m_device.serial)) {
+        const auto found = finder.findBySerial(m_device.serial);
+        const bool isKnownModel = found && (found->model == 1 || found->model == 2); // or Mini
+        const bool isReady = isKnownModel && found->mode == mode;
+        // The scan keeps the ports of all devices open. Another editor may want the others.
+        for (const CommHandle &port : m_ports.handles()) {
+            if (!isReady || (port != found->input && port != found->output))
+                m_ports.close(port.port);
+        }
+        if (found) {
             m_device = *found;
-            const bool isKnownModel = found->model == 1 || found->model == 2; // Zentrix, or Mini
-            return isKnownModel && found->mode == mode;
+            return isReady;
         }
         if (seconds >= m_searchTime.count() && --scansAfterwards == 0)
             return false;

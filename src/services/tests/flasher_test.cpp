@@ -79,6 +79,7 @@ private slots:
 void FlasherTest::bringsTheFirmwareAndKeepsTheMemory()
 {
     Upgrade upgrade;
+    const SimulatedDevice other("ZX-0000002");
     upgrade.device.fail(Opcode::FirmwareErase, Fault::Late, 1, 1200ms);
     constexpr std::chrono::seconds searchTime = 3s;
     ZentrixFlasher flasher(upgrade.sync, upgrade.ports, upgrade.entry, searchTime);
@@ -103,6 +104,10 @@ void FlasherTest::bringsTheFirmwareAndKeepsTheMemory()
     QVERIFY(backupFiles().first().contains(
         QString("Zentrix Backup %1").arg(QDate::currentDate().year())));
     QCOMPARE(fileBytes(backupFiles().first()), upgrade.memory);
+
+    SerialAPI otherEditor;
+    otherEditor.refresh();
+    QVERIFY(otherEditor.open(otherEditor.handles().back().port));
 
     QCOMPARE(perMille.at(2), 25); // the first wait for the erase
     QVERIFY(std::is_sorted(perMille.begin(), perMille.end() - 2));
@@ -173,6 +178,11 @@ void FlasherTest::fails()
     QCOMPARE(backupFiles().size(), hasBackup ? 1 : 0);
     if (hasBackup)
         QCOMPARE(fileBytes(backupFiles().first()), upgrade.memory);
+
+    SerialAPI otherEditor;
+    otherEditor.refresh();
+    for (const CommHandle &port : otherEditor.handles())
+        QCOMPARE(otherEditor.open(port.port), upgrade.sync.status() == DeviceStatus::Disconnected);
 }
 
 QTEST_MAIN(FlasherTest)
