@@ -49,7 +49,8 @@ QVariantMap AiTools::usageState() const
 void AiTools::configureAiTools()
 {
     emit contextHelpRequested(HelpTopic::AiTools);
-    McpConfigDialog dialog(m_isEnabled, &m_window);
+    // Shows them as on only where they are: another window may have changed the setting since.
+    McpConfigDialog dialog(m_isEnabled && isSwitchedOn(), &m_window);
     connect(&dialog, &McpConfigDialog::telemetryActionRequested, this, recordDialogAction);
     if (dialog.exec() == QDialog::Accepted)
         applyAiToolsEnabled(dialog.isAiToolsEnabled());

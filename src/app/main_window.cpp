@@ -163,10 +163,12 @@ void MainWindow::startLocalApi(const ApiAccount &account)
     connect(m_services.get(), &Services::telemetryChanged, m_localApi.get(),
             &ZentrixLocalApiServer::setTelemetryEnabled);
     const auto applyAiToolsState = [this, account] {
-        if (m_aiTools.isEnabled())
+        if (m_aiTools.isEnabled()) {
             m_localApi->start(account);
-        else
-            m_localApi->stop();
+            return;
+        }
+        m_localApi->stop();
+        QFile::remove(discoveryFilePath()); // maybe of another window, whose switch this is too
     };
     connect(&m_aiTools, &AiTools::enabledConfirmed, m_localApi.get(), applyAiToolsState);
     applyAiToolsState();

@@ -248,7 +248,7 @@ private slots:
 
     void keepsTheSwitchOnlyAfterOk()
     {
-        Window editor;
+        Window editor, other;
         const QSignalSpy changes(&editor.tools, &AiTools::enabledConfirmed);
         for (const char *ending : {"btnCancel", "btnOk"}) {
             QVERIFY(editor.tools.isEnabled() && changes.isEmpty());
@@ -266,6 +266,16 @@ private slots:
         Window nextTime;
         nextTime.tools.start();
         QCOMPARE(m_events.last(), "on_initialized{aie:false,ais:{},aiv:0}");
+
+        for (Window *const window : {&other, &editor}) {
+            answerAndClose([](QWidget &dialog) {
+                const User user{dialog};
+                user.wait();
+                QVERIFY(!user.button("aiToolsEnabled").isChecked());
+            });
+            window->entry().trigger();
+            createSettings()->setValue("aiToolsEnabled", true); // in a third window
+        }
     }
 
     void recordsUsage()

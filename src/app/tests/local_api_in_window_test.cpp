@@ -143,6 +143,13 @@ void LocalApiInWindowTest::isFoundOnceTheOtherWindowHasClosed()
     second.reset();
     QTRY_VERIFY(EditorDiscoveryRecord::load());
     QCOMPARE(EditorDiscoveryRecord::load()->ownerId, owner);
+
+    const Desk third; // which clients find now
+    switchAiTools(first, false);
+    QTest::qWait(100);
+    const bool isAnyFound = EditorDiscoveryRecord::load().has_value();
+    switchAiTools(first, true);
+    QVERIFY(!isAnyFound);
 }
 
 void LocalApiInWindowTest::survivesPatchAtAnyTime_data()
