@@ -97,6 +97,7 @@ int waitForEnd(pid_t program, SimulatedDevice &device, const sigset_t &awaited)
         if (signal > 0 && signal != SIGCHLD)
             kill(program, SIGTERM);
         device.with([&](SimulatedMemory &memory) { memory.receive(phrase[next].event); });
+        device.takeRequests(); // Nobody else does, and it notes all of them.
     }
 }
 
