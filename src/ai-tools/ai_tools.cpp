@@ -19,9 +19,9 @@ void recordDialogAction(const QString &action, const QString &toolId)
 
 } // namespace
 
-AiTools::AiTools(QWidget &window) : m_window(window), m_isEnabled(aiToolsEnabled.value()) {}
+AiTools::AiTools(QWidget &window) : m_window(window), m_isEnabled(isAllowed(aiToolsEnabled)) {}
 
-bool AiTools::isSwitchedOn() { return aiToolsEnabled.value(); }
+bool AiTools::isSwitchedOn() { return isAllowed(aiToolsEnabled); }
 
 void AiTools::addCommands(Commands &commands)
 {

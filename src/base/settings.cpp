@@ -4,6 +4,10 @@
 #include <QFileInfo>
 #include <QTemporaryFile>
 
+#include <cerrno>
+
+#include <unistd.h>
+
 namespace {
 
 constexpr int longestEscape = 5; // of one byte in the file
@@ -31,4 +35,12 @@ void storeSetting(const char *key, const QVariant &value)
     const std::shared_ptr<QSettings> settings = createSettings();
     if (!QFile::exists(settings->fileName()) || hasRoomForChange(settings->fileName(), value))
         settings->setValue(key, value);
+}
+
+bool isAllowed(const Setting<bool> &permission)
+{
+    QFile file(createSettings()->fileName());
+    // In a folder that can't be entered, QFile::exists() finds nothing either.
+    const bool isMissing = access(QFile::encodeName(file.fileName()), F_OK) != 0 && errno == ENOENT;
+    return (isMissing || file.open(QFile::ReadOnly)) && permission.value();
 }

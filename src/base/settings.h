@@ -28,3 +28,7 @@ template <typename T> struct Setting {
             storeSetting(key, QVariant::fromValue(wanted));
     }
 };
+
+// Whether the editor may do by itself what this switch is for. Not where the settings can't be
+// read: the user may have forbidden it.
+bool isAllowed(const Setting<bool> &permission);

@@ -55,7 +55,7 @@ Services::Services(const ServiceHost &host)
         .addSwitch(host.commands.menu("menu_Help"), "actionSendAnonymousTelemetry",
                    tr("Send Anonymous &Usage Data"),
                    [this](bool isOn) { onSendAnonymousTelemetryChanged(isOn); })
-        .setChecked(sendAnonymousTelemetry.value());
+        .setChecked(isAllowed(sendAnonymousTelemetry));
 }
 
 Services::~Services() { stopRecording(); }
@@ -88,7 +88,7 @@ void Services::openTelemetry(const EditorTelemetry::Collector &collector)
 {
     const QDir folder(QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation));
     folder.mkpath(".");
-    if (m_telemetry.open(collector, sendAnonymousTelemetry.value(),
+    if (m_telemetry.open(collector, isAllowed(sendAnonymousTelemetry),
                          folder.filePath("EditorTelemetry.db"), installationId()))
         setUsageRecorder(std::bind_front(&EditorTelemetry::recordEvent, &m_telemetry));
     emit telemetryChanged(isTelemetryOn());

@@ -72,7 +72,7 @@ void UpdateCheck::loadNewsFeed(const Source &source)
         setLatestMessage(m_storedFeed->message);
 }
 
-bool UpdateCheck::isAutomatic() const { return automaticUpdateCheck.value(); }
+bool UpdateCheck::isAutomatic() const { return isAllowed(automaticUpdateCheck); }
 
 void UpdateCheck::runStartupUpdateCheck()
 {

@@ -3,6 +3,7 @@
 #include "testing/files.h"
 #include "testing/full_disk.h"
 
+#include <QDir>
 #include <QTest>
 #include <QUuid>
 
@@ -22,6 +23,7 @@ class SettingsTest : public QObject
 private slots:
     void keepsValues();
     void fullDiskLeavesTheFileWhole();
+    void allowsNothingUnread();
 };
 
 void SettingsTest::keepsValues()
@@ -51,6 +53,22 @@ void SettingsTest::fullDiskLeavesTheFileWhole()
     const FullDisk disk(2000);
     geometry.set(QByteArray(3000, 'x'));
     QCOMPARE(fileBytes(createSettings()->fileName()), before);
+}
+
+void SettingsTest::allowsNothingUnread()
+{
+    const QString path = createSettings()->fileName();
+    QFile::remove(path);
+    QVERIFY(isAllowed(tooltips));
+    QFile::link("nowhere", path); // as some keep their settings, before the first start
+    QVERIFY(isAllowed(tooltips));
+    QFile::remove(path);
+    QFile::link(path, path); // Nobody can tell what it leads to, as in a folder of somebody else.
+    QVERIFY(!isAllowed(tooltips));
+    QFile::remove(path);
+    QDir().mkpath(path); // not even root reads a folder as a file
+    QVERIFY(!isAllowed(tooltips));
+    QDir().rmdir(path);
 }
 
 QTEST_GUILESS_MAIN(SettingsTest)
