@@ -193,7 +193,7 @@ std::vector<Row> findPipes(const RowsPatch &patch)
     return rows;
 }
 
-// How many pipes were changed, moved, added or removed since the row was that one
+// How many pipes were changed, moved, added or removed to make this row of the old one
 std::ptrdiff_t countChanges(const Row &row, int oldRow, int oldSize)
 {
     Likenesses unchanged(row.size(), std::vector<Likeness>(oldSize));
@@ -210,6 +210,7 @@ PipeNumbers numbersInDocument(const std::vector<Row> &rows, const RowsPatch &pat
                               const MidiPipelineTableModel &patched,
                               const MidiPipelineTableModel &document)
 {
+    // Not those of the document, which may differ while a control changes the port of an Input
     const QJsonArray old = patch.preset["rows"].toArray();
     constexpr std::ptrdiff_t last = std::numeric_limits<std::ptrdiff_t>::max();
     using Claim = std::tuple<std::ptrdiff_t, int, bool>; // changes of its row, row, is it changed
